@@ -16,17 +16,17 @@ struct ServerBench : BenchContext {
   ServerBench() {
     for (int i = 0; i < 10; i++) columns.push_back({"field" + std::to_string(i), SQLColumn::Int, 4});
     connection =
-        SQLConnection::Connect(ctx, {.host = GetOwnAddress(), .port = 3399, .username = "root", .database = "bench"},
+        SQLConnection::Connect({.host = GetOwnAddress(), .port = 3399, .username = "root", .database = "bench"},
                                SQLConnection::CreateDatabase);
     Empty();
   }
   void Empty() {
     connection->DropTableIfExists("main_table");
-    CreateTable(ctx, *connection, "main_table", columns, true);
+    CreateTable(*connection, "main_table", columns, true);
   }
   void Load() {
     std::mt19937 random(1);
-    auto loader = SQLTableLoader::New(ctx, *connection, "main_table", columns);
+    auto loader = SQLTableLoader::New(*connection, "main_table", columns);
     for (int64_t row = 1; row <= numRows; row++) {
       loader->AddInt(row);
       loader->AddTime(1709648589 + row / 10);

@@ -19,7 +19,7 @@ struct TableContext : BenchContext {
     state.profile = AddSubnode(state.profiles, "bench");
     SetNodeString(state.profile, "log.fields", "");
     SetNodeString(state.profile, "database.fields", "");
-    files.emplace(GetDatabaseSettings(ctx, GetCurrentProfile(ctx)), DatabaseFiles::ReadWrite);
+    files.emplace(GetDatabaseSettings(GetCurrentProfile(ctx)), DatabaseFiles::ReadWrite);
   }
 
   // The columns are names and types.

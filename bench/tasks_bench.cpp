@@ -31,7 +31,7 @@ void ProgressPerItem(benchmark::State& state) {
   for (auto _ : state) {
     progress.SetPosition(position++);
     progress.AddLogBytes(200);
-    StopIfCancelled(task.ctx);
+    StopIfCancelled();
   }
 }
 BENCHMARK(ProgressPerItem);

@@ -26,7 +26,7 @@ struct BuiltinAction {
 
 // Every family of actions enters its own from its own file, with a variable at file scope:
 //
-//   static const ActionFamily actioActions({
+//   static const ActionFamily listingActions({
 //       {"list_profiles", "lp", ListProfilesAction},
 //   });
 class ActionFamily {

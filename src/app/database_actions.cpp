@@ -13,6 +13,7 @@
 #include "database/main_table.h"
 #include "database/printed_rows.h"
 #include "database/server/server_tables.h"
+#include "database/unused_items.h"
 #include "database/upkeep.h"
 #include "engine/sql/ksql_query.h"
 #include "loading/database_loader.h"
@@ -26,29 +27,31 @@
 
 namespace {
 
-void DefineLoadingSteps(RunContext& ctx, Profile& profile, std::vector<std::string> steps) {
+void DefineLoadingSteps(Profile& profile, std::vector<std::string> steps) {
   std::ranges::copy(GetUpkeepSteps(profile), std::back_inserter(steps));
-  DefineProgressSteps(ctx, steps);
+  DefineProgressSteps(profile.GetContext(), steps);
 }
 
 // What follows from the new entries.
-void CompleteDatabase(RunContext& ctx, DatabaseLoader& loader, bool isBuild) {
-  SQLDatabase& database = loader.GetDatabase(ctx);
-  UpdateAllTables(ctx, database);
+void CompleteDatabase(DatabaseLoader& loader, bool isBuild) {
+  SQLDatabase& database = loader.GetDatabase();
+  RunContext& ctx = database.GetContext();
+  UpdateAllTables(database);
   const std::string lastStep = GetUpkeepSteps(database.GetProfile()).back();
   StartProgressStep(ctx, lastStep.c_str(), 1);  // without news it was never reached
   ReportBuildSummary(ctx, isBuild);
   EndTaskProgress(ctx);  // whose last line belongs above what follows
 }
 
-void LoadSubprofiles(RunContext& ctx, Profile& profile, ReadMode mode) {
-  DefineLoadingSteps(ctx, profile, {"fetching_entries"});
-  const FetchedEntries fetched = FetchEntries(ctx, profile, mode);
-  ctx.State<TaskState>().logEntriesAccepted = fetched.count;
-  if (fetched.isNewCopy || fetched.count > 0) fetched.loader->Finish(ctx);
-  CompleteDatabase(ctx, *fetched.loader, fetched.isNewCopy);
+void LoadSubprofiles(Profile& profile, ReadMode mode) {
+  DefineLoadingSteps(profile, {"fetching_entries"});
+  const FetchedEntries fetched = FetchEntries(profile, mode);
+  profile.GetContext().State<TaskState>().logEntriesAccepted = fetched.count;
+  if (fetched.isNewCopy || fetched.count > 0) fetched.loader->Finish();
+  CompleteDatabase(*fetched.loader, fetched.isNewCopy);
   if (std::ostream* out = GetDebugStream(Debug::Progress))
-    *out << GetMessageText(ctx, "$lang_messages.MSG_ENTRIES_FETCHED", {std::to_string(fetched.count)}) << std::endl;
+    *out << GetMessageText(profile.GetContext(), "$lang_messages.MSG_ENTRIES_FETCHED", {std::to_string(fetched.count)})
+         << std::endl;
   if (!fetched.missing.empty()) throw Error("$lang_messages.ERROR_ENTRIES_MISSING", {fetched.missing});
 }
 
@@ -58,25 +61,26 @@ bool HasNews(ReadMode mode, const LineCounts& counts, bool goesOn) {
   return mode == ReadMode::All ? !goesOn || counts.accepted > 0 : counts.lines > 0;
 }
 
-void LoadLogData(RunContext& ctx, Profile& profile, const ReadMode mode) {
-  DefineLoadingSteps(ctx, profile, GetReadingSteps(profile));
-  LogReading reading(ctx, profile, mode);
+void LoadLogData(Profile& profile, const ReadMode mode) {
+  RunContext& ctx = profile.GetContext();
+  DefineLoadingSteps(profile, GetReadingSteps(profile));
+  LogReading reading(profile, mode);
   LineCounts counts;
   ReadMode modeOfRound = mode;
   for (bool goesOn = true; goesOn;) {
-    DatabaseLoader loader(ctx, profile, modeOfRound);
-    const LineCounts round = ReadIntoDatabase(ctx, profile, loader, reading, goesOn);
+    DatabaseLoader loader(profile, modeOfRound);
+    const LineCounts round = ReadIntoDatabase(profile, loader, reading, goesOn);
     counts += round;
     if (modeOfRound == ReadMode::All && !goesOn && counts.accepted == 0 && counts.CountUnreadable() > 0) {
       ReportLineCounts(ctx, counts);
       throw Error("$lang_messages.ERROR_NO_LINE_GIVES_ENTRY");
     }
     const bool hasNews = HasNews(modeOfRound, round, goesOn);
-    if (hasNews) loader.Finish(ctx);
+    if (hasNews) loader.Finish();
     if (!goesOn) {
-      CompleteDatabase(ctx, loader, mode == ReadMode::All);
+      CompleteDatabase(loader, mode == ReadMode::All);
     } else if (hasNews) {
-      UpdateAllTables(ctx, loader.GetDatabase(ctx));
+      UpdateAllTables(loader.GetDatabase());
       modeOfRound = ReadMode::New;
       StartProgressStep(ctx, "awaiting_log_lines", -1);
       if (!IsMasterProcess()) SetMasterProcessId(0);  // a job that has started this goes on, and ends, without it
@@ -91,16 +95,16 @@ void WriteDatabase(RunContext& ctx, bool onlyNewData) {
   SQLDatabase::CheckKind(profile);
   bool isBuild = false;
   try {
-    RunOnDatabase(ctx, profile, [&] {
-      isBuild = !onlyNewData || SQLDatabase::NeedsFirstBuild(ctx, profile);
+    RunOnDatabase(profile, [&] {
+      isBuild = !onlyNewData || SQLDatabase::NeedsFirstBuild(profile);
       const ReadMode mode = isBuild ? ReadMode::All : ReadMode::New;
-      profile.IsMerged() ? LoadSubprofiles(ctx, profile, mode) : LoadLogData(ctx, profile, mode);
+      profile.IsMerged() ? LoadSubprofiles(profile, mode) : LoadLogData(profile, mode);
     });
   } catch (const Error&) {
-    if (isBuild) StartTalkback(ctx, profile);
+    if (isBuild) StartTalkback(profile);
     throw;
   }
-  if (isBuild) StartTalkback(ctx, profile);
+  if (isBuild) StartTalkback(profile);
 }
 
 void BuildDatabaseAction(RunContext& ctx) {
@@ -114,18 +118,23 @@ void UpdateDatabaseAction(RunContext& ctx) {
 
 void RemoveDatabaseDataAction(RunContext& ctx) {
   Profile& profile = GetCurrentProfile(ctx);
-  RunOnDatabase(ctx, profile, [&] {
+  RunOnDatabase(profile, [&] {
     constexpr const char* removalStep = "removing_database_data";
     std::vector<std::string> steps = GetUpkeepSteps(profile);
     steps.insert(steps.begin(), removalStep);
     DefineProgressSteps(ctx, steps);
 
-    SQLDatabase database(ctx, profile, DatabaseFiles::ReadWrite);
+    auto database = std::make_unique<SQLDatabase>(profile, DatabaseFiles::ReadWrite);
     ReportView view = GetCurrentView(ctx);
     view.names = ItemNames::Existing;  // with a typing error "not (...)" would mean everything
     StartProgressStep(ctx, removalStep, 1);
-    const uint64_t removed = RemoveDatabaseData(ctx, database, view);
-    UpdateAllTables(ctx, database);
+    const uint64_t removed = RemoveDatabaseData(*database, view);
+    if (removed > 0) {
+      database.reset();
+      ForgetUnusedItems(profile);
+      database = std::make_unique<SQLDatabase>(profile, DatabaseFiles::ReadWrite);
+    }
+    UpdateAllTables(*database);
     PrintResult(ctx, GetMessageText(ctx, "$lang_admin.log.remove_database_data_description",
                                     {view.filters.empty() ? "true" : view.filters, std::to_string(removed)}));
   });
@@ -145,13 +154,13 @@ bool WantsItemTexts(RunContext& ctx) {
 }
 
 // On a database server the statement finds its own tables there (server_tables.h), by their full names.
-void QueryServer(RunContext& ctx, SQLDatabase& database, const std::string& query) {
-  CheckServerStatement(ctx, database, query);
-  auto result = database.ConnectToServer(ctx).Query(query);
+void QueryServer(SQLDatabase& database, const std::string& query) {
+  CheckServerStatement(database, query);
+  auto result = database.ConnectToServer().Query(query);
   if (!result) return;
   const size_t numColumns = result->GetNumColumns();
   std::vector<int> itemFields(numColumns, -1);  // of columns whose numbers are to be shown as texts
-  if (WantsItemTexts(ctx)) {
+  if (WantsItemTexts(database.GetContext())) {
     const DatabaseFieldSet& fields = database.GetFields();
     for (size_t i = 0; i < numColumns; i++) {
       if (result->GetColumnType(i) != SQLColumn::Int) continue;  // those of items have their texts
@@ -178,10 +187,10 @@ void ExecuteSqlQueryAction(RunContext& ctx) {
   SQLDatabase& database = GetCurrentDatabase(ctx);
   if (ctx.processState.volatileNode->FindSubnode("metaprofile")) {
     const auto print = [&](std::string_view line) { OutputStream() << line << '\n'; };
-    if (std::unique_ptr<LocalFileTable> result = database.Query(ctx, query)) PrintRows(*result, print);
+    if (std::unique_ptr<LocalFileTable> result = database.Query(query)) PrintRows(*result, print);
   } else if (database.IsOnServer()) {
-    QueryServer(ctx, database, query);
-  } else if (std::unique_ptr<LocalFileTable> result = database.Query(ctx, query)) {
+    QueryServer(database, query);
+  } else if (std::unique_ptr<LocalFileTable> result = database.Query(query)) {
     const bool areTableNames = KSQLQuery(query).queryType == KSQLQueryType::ShowTables;
     const ItemsAs itemsAs = WantsItemTexts(ctx) || areTableNames ? ItemsAs::Texts : ItemsAs::Numbers;
     const colnum_t numColumns = result->GetNumColumns();

@@ -26,7 +26,7 @@ Profile& GetProfileWithOwnFiles(RunContext& ctx, const char* what) {
 
 void PrintDatabaseStatisticsAction(RunContext& ctx) {
   GetProfileWithOwnFiles(ctx, "Database statistics are");
-  PrintDatabaseStatistics(ctx, GetCurrentDatabase(ctx), OutputStream());
+  PrintDatabaseStatistics(GetCurrentDatabase(ctx), OutputStream());
   OutputStream().flush();
 }
 
@@ -35,35 +35,35 @@ std::string_view GetCheckOption(RunContext& ctx, const char* name) {
 }
 
 // Repairs when "-volatile.repair true" says so.
-void RunCheck(RunContext& ctx, Profile& profile, const std::function<void(const DatabaseCheck&)>& run) {
+void RunCheck(Profile& profile, const std::function<void(const DatabaseCheck&)>& run) {
+  RunContext& ctx = profile.GetContext();
   if (!OptionBool(ctx.processState.volatileNode, "repair", false)) {
-    run({ctx, GetCurrentDatabase(ctx), false, OutputStream()});
+    run({GetCurrentDatabase(ctx), false, OutputStream()});
   } else {
     RegisterTask(ctx);
-    LockDatabaseForWriting(ctx, profile.GetName());
+    LockDatabaseForWriting(profile);
     DeleteStaleReports(profile, DatabaseChange::Rebuilds);
-    SQLDatabase database(ctx, profile, DatabaseFiles::ReadWrite);
-    run({ctx, database, true, OutputStream()});
-    UpdateAllTables(ctx, database);
+    SQLDatabase database(profile, DatabaseFiles::ReadWrite);
+    run({database, true, OutputStream()});
+    UpdateAllTables(database);
   }
   OutputStream().flush();
 }
 
 void CheckMainTableAction(RunContext& ctx) {
   Profile& profile = GetProfileWithOwnFiles(ctx, "Database main table integrity checking is");
-  RunCheck(ctx, profile, CheckMainTable);
+  RunCheck(profile, CheckMainTable);
 }
 
 void CheckXrefTablesAction(RunContext& ctx) {
   Profile& profile = GetProfileWithOwnFiles(ctx, "Database xref integrity checking is");
-  RunCheck(ctx, profile,
+  RunCheck(profile,
            [&](const DatabaseCheck& check) { CheckXrefTables(check, GetCheckOption(ctx, "check_only_xref_group")); });
 }
 
 void CheckItemsAction(RunContext& ctx) {
   Profile& profile = GetProfileWithOwnFiles(ctx, "Database itemnums integrity checking is");
-  RunCheck(ctx, profile,
-           [&](const DatabaseCheck& check) { CheckItems(check, GetCheckOption(ctx, "check_only_dbfield")); });
+  RunCheck(profile, [&](const DatabaseCheck& check) { CheckItems(check, GetCheckOption(ctx, "check_only_dbfield")); });
 }
 
 const ActionFamily databaseCheckingActions({

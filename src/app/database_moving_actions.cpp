@@ -34,8 +34,8 @@ void ExportDatabaseAction(RunContext& ctx) {
   Profile& profile = GetCurrentProfile(ctx);
   RegisterTask(ctx);
   DefineProgressSteps(ctx, {itemExportStep, tableExportStep});
-  SQLDatabase database(ctx, profile, DatabaseFiles::ReadOnly);
-  ExportDatabase(ctx, database, directory);
+  SQLDatabase database(profile, DatabaseFiles::ReadOnly);
+  ExportDatabase(database, directory);
   const std::string profileFile =
       std::filesystem::absolute(GetLogAnalysisInfoDirectory() + "profiles/" + std::string(profile.GetName()) + ".cfg");
   PrintResult(ctx, GetMessageText(ctx, "$lang_admin.log.export_database_description",
@@ -45,9 +45,9 @@ void ExportDatabaseAction(RunContext& ctx) {
 void ImportDatabaseAction(RunContext& ctx) {
   const std::string directory = GetDirectoryOption(ctx, "to import from");
   Profile& profile = GetCurrentProfile(ctx);
-  RunOnDatabase(ctx, profile, [&] {
+  RunOnDatabase(profile, [&] {
     DefineProgressSteps(ctx, GetImportSteps());
-    const ImportResult result = ImportDatabase(ctx, profile, directory);
+    const ImportResult result = ImportDatabase(profile, directory);
     PrintResult(ctx, GetMessageText(ctx, "$lang_admin.log.import_database_description",
                                     {std::to_string(result.numRows), directory}));
     if (!result.knowsLogData) ReportWarning(ctx, "$lang_messages.MSG_IMPORT_WITHOUT_LOG_DATA", {directory});
@@ -61,28 +61,27 @@ std::string GetOlderServerDatabase(RunContext& ctx, const Profile& profile) {
   return GetSQLServer(profile).database;
 }
 
-OlderExportResult ExportOlder(RunContext& ctx, Profile& profile, const std::string& directory,
-                              const std::string& exportFolder) {
-  if (GetSQLServerType(profile) != SQLServerType::MySQL)
-    return ExportOlderDatabase(ctx, profile, directory, exportFolder);
-  CheckServerIsFree(ctx, profile);  // the old tables may be in the place of the new ones
-  return ExportOlderServerDatabase(ctx, profile, directory, GetOlderServerDatabase(ctx, profile), exportFolder);
+OlderExportResult ExportOlder(Profile& profile, const std::string& directory, const std::string& exportFolder) {
+  if (GetSQLServerType(profile) != SQLServerType::MySQL) return ExportOlderDatabase(profile, directory, exportFolder);
+  CheckServerIsFree(profile);  // the old tables may be in the place of the new ones
+  return ExportOlderServerDatabase(profile, directory, GetOlderServerDatabase(profile.GetContext(), profile),
+                                   exportFolder);
 }
 
 void ConvertDatabase7To8Action(RunContext& ctx) {
   const std::string directory = GetDirectoryOption(ctx, "of the database to convert");
   Profile& profile = GetCurrentProfile(ctx);
-  RunOnDatabase(ctx, profile, [&] {
+  RunOnDatabase(profile, [&] {
     std::vector<std::string> steps = GetImportSteps();
     steps.insert(steps.begin(), {itemExportStep, tableExportStep});
     DefineProgressSteps(ctx, steps);
     const std::string exportFolder = profile.GetDatabaseDirectory() + "v7export";
-    const OlderExportResult exported = ExportOlder(ctx, profile, directory, exportFolder);
+    const OlderExportResult exported = ExportOlder(profile, directory, exportFolder);
     // The fields of the profile may have changed since: those of its database stay, as in each update.
     std::error_code error;
     if (std::filesystem::equivalent(directory, profile.GetDatabaseDirectory(), error))
       profile.GetDatabaseInfo().LoadConfigSnapshot();
-    const ImportResult result = ImportDatabase(ctx, profile, exportFolder);
+    const ImportResult result = ImportDatabase(profile, exportFolder);
     PrintResult(ctx, GetMessageText(ctx, "$lang_admin.log.convert_database_7_to_8_description",
                                     {std::to_string(result.numRows), exportFolder}));
     if (exported.numMissingItems > 0)
@@ -97,8 +96,8 @@ void Convert70DatabaseAction(RunContext& ctx) {
   if (GetSQLServerType(profile) == SQLServerType::Internal)
     throw PlainError("Database conversion is only support (and only necessary) when using MySQL");
   RegisterTask(ctx);
-  const DatabaseWriting writing(ctx, profile.GetName());
-  SQLDatabase(ctx, profile, DatabaseFiles::ReadWrite).ConnectToServer(ctx);
+  const DatabaseWriting writing(profile);
+  SQLDatabase(profile, DatabaseFiles::ReadWrite).ConnectToServer();
 }
 
 void MergeDatabaseAction(RunContext& ctx) {

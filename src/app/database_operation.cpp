@@ -10,10 +10,11 @@
 #include "tasks/task_log.h"
 #include "tasks/task_progress.h"
 
-void RunOnDatabase(RunContext& ctx, Profile& profile, const std::function<void()>& operation) {
+void RunOnDatabase(Profile& profile, const std::function<void()>& operation) {
+  RunContext& ctx = profile.GetContext();
   RegisterTask(ctx);
-  LockDatabaseForWriting(ctx, profile.GetName());
-  RequireOwnPlace(ctx, profile);  // the outcome of another profile stays as it is, too
+  LockDatabaseForWriting(profile);
+  RequireOwnPlace(profile);  // the outcome of another profile stays as it is, too
   RunWithOutcome(ctx, profile.GetDatabaseDirectory(), operation);
   SendActionCompletedEmail(ctx);
 }

@@ -8,6 +8,6 @@ class RunContext;
 
 // Runs an operation that writes the database of the profile, with its write lock. Everybody can see how it went: pages,
 // and whoever gets mails about it. (ReportFailedRun mails failures.)
-void RunOnDatabase(RunContext& ctx, Profile& profile, const std::function<void()>& operation);
+void RunOnDatabase(Profile& profile, const std::function<void()>& operation);
 // Tells at the end of an operation what it has done: at the terminal, too.
 void PrintResult(RunContext& ctx, const std::string& result);

@@ -33,7 +33,7 @@ void PrintSubitemsAction(RunContext& ctx) {
   SQLDatabase& database = GetCurrentDatabase(ctx);
   const int field = GetFieldOption(ctx, database, "$lang_messages.ERROR_UNKNOWN_PRINT_SUBITEMS_FIELD");
   const char* fieldName = database.GetFields().GetField(field).GetName();
-  ReportFields fields(ctx, database);
+  ReportFields fields(database);
   const FieldItems& items = fields.GetItems(field);
   std::vector<std::vector<uint32_t>> subitems(items.GetHighest() + 1);
   for (uint32_t item = FieldItems::root + 1; item <= items.GetHighest(); item++) {
@@ -66,16 +66,16 @@ void PrintTotal(RunContext& ctx, const DatabaseFieldDef& field, std::string_view
 
 // The totals of the sessions that the filters choose, by their fields. Without sessions there is no first and last
 // time.
-std::map<int, int64_t> SumSessions(RunContext& ctx, SQLDatabase& database) {
-  const DerivedTablesInUse inUse(ctx, database);
-  ReportFields fields(ctx, database);
+std::map<int, int64_t> SumSessions(SQLDatabase& database) {
+  const DerivedTablesInUse inUse(database);
+  ReportFields fields(database);
   const DatabaseFieldNumbers& numbers = fields.fields.Numbers();
   const FilterCondition filter =
-      ResolveFilter(ctx, database, fields, MakeFilter(ctx, fields.fields, GetCurrentView(ctx), {}));
+      ResolveFilter(database, fields, MakeFilter(database.GetProfile(), GetCurrentView(database.GetContext()), {}));
   std::map<int, int64_t> totals;
   std::set<uint32_t> visitors;
   int64_t begin = INT64_MAX, end = INT64_MIN;
-  ChosenSessions(ctx, database, fields, filter).ForEach([&](const Session& session, rownum_t) {
+  ChosenSessions(database, fields, filter).ForEach([&](const Session& session, rownum_t) {
     for (int field : {numbers.ssessions, numbers.ssessionEntrances, numbers.ssessionExits}) totals[field]++;
     totals[numbers.ssessionEvents] += static_cast<int64_t>(session.pages.size());
     totals[numbers.ssessionDuration] += session.GetDuration();
@@ -96,7 +96,7 @@ void PrintValuesAction(RunContext& ctx) {
   OwnedNode element(NewNode(ctx, nullptr, "element"));
   OwnedNode totals(NewNode(ctx, nullptr, "totals"));
   SetNodeString(element.get(), "report_element_type", "overview");
-  ReportQuery(ctx, database, element.get(), GetCurrentView(ctx)).WriteTo(totals.get());
+  ReportQuery(database, element.get(), GetCurrentView(ctx)).WriteTo(totals.get());
   std::map<int, int64_t> sessions;
   for (int i = 0; i < static_cast<int>(fields.GetNumFields()); i++) {
     const DatabaseFieldDef& field = fields.GetField(i);
@@ -105,7 +105,7 @@ void PrintValuesAction(RunContext& ctx) {
       PrintTotal(ctx, field, GetNodeString(totals.get(), field.GetName()));
       continue;
     }
-    if (sessions.empty()) sessions = SumSessions(ctx, database);
+    if (sessions.empty()) sessions = SumSessions(database);
     const bool isTime = i == fields.Numbers().ssessionBegin || i == fields.Numbers().ssessionEnd;
     if (!isTime) {
       PrintTotal(ctx, field, std::to_string(sessions[i]));
@@ -132,7 +132,7 @@ std::string GetCellText(SQLDatabase& database, LocalFileTable& table, rownum_t r
 // The log entries that the filters let through. Each value has a tab behind it.
 void DumpMainTableAction(RunContext& ctx) {
   SQLDatabase& database = GetCurrentDatabase(ctx);
-  const DerivedTablesInUse inUse(ctx, database);
+  const DerivedTablesInUse inUse(database);
   const std::vector<MainTableColumn> columns = GetMainTableColumns(database.GetFields());
   std::vector<int> fields;
   for (const MainTableColumn& column : columns) {
@@ -140,7 +140,7 @@ void DumpMainTableAction(RunContext& ctx) {
     if (column.field != -1) fields.push_back(column.field);
   }
   printf("\n");
-  const auto [source, rows] = FindEntries(ctx, database, GetCurrentView(ctx), std::move(fields));
+  const auto [source, rows] = FindEntries(database, GetCurrentView(ctx), std::move(fields));
   std::vector<colnum_t> places;
   for (const MainTableColumn& column : columns) places.push_back(source.GetNumber(*FindColumn(source.columns, column)));
   for (rownum_t row : rows) {

@@ -28,22 +28,21 @@ bool IsRebuildForced(RunContext& ctx) {
   return OptionBool(ctx.processState.commandLine, "force_rebuild", false);
 }
 
-SQLDatabase OpenForWriting(RunContext& ctx) {
-  Profile& profile = GetCurrentProfile(ctx);
-  RegisterTask(ctx);
-  LockDatabaseForWriting(ctx, profile.GetName());
-  return SQLDatabase(ctx, profile, DatabaseFiles::ReadWrite);
+SQLDatabase OpenForWriting(Profile& profile) {
+  RegisterTask(profile.GetContext());
+  LockDatabaseForWriting(profile);
+  return SQLDatabase(profile, DatabaseFiles::ReadWrite);
 }
 
-void UpdateTables(RunContext& ctx, SQLDatabase& database) {
-  DefineProgressSteps(ctx, GetUpkeepSteps(database.GetProfile()));
-  UpdateAllTables(ctx, database);
+void UpdateTables(SQLDatabase& database) {
+  DefineProgressSteps(database.GetContext(), GetUpkeepSteps(database.GetProfile()));
+  UpdateAllTables(database);
 }
 
 void UpdateCrossReferenceTableAction(RunContext& ctx) {
   const std::string_view wanted = GetCommandLineOption(ctx, "cross_reference_table");
   if (wanted.empty()) throw PlainError("You must specify a cross-reference table (with -crt)");
-  SQLDatabase database = OpenForWriting(ctx);
+  SQLDatabase database = OpenForWriting(GetCurrentProfile(ctx));
   const size_t numGroups = GetXrefGroupCount(database.GetProfile());
   bool isFound = wanted == "all";
   for (size_t group = 0; group < numGroups; group++) {
@@ -55,7 +54,7 @@ void UpdateCrossReferenceTableAction(RunContext& ctx) {
     throw PlainError("There is no cross-reference table '" + std::string(wanted) + "'. Use \"all\" or a number below " +
                      std::to_string(numGroups));
   }
-  UpdateTables(ctx, database);
+  UpdateTables(database);
 }
 
 void RebuildCrossReferenceTablesAction(RunContext& ctx) {
@@ -74,13 +73,13 @@ int FindNamedField(SQLDatabase& database, std::string_view name) {
 void UpdateHierarchyTablesAction(RunContext& ctx) {
   const std::string_view name = GetCommandLineOption(ctx, "field_name");
   if (name.empty()) throw PlainError("You must specify a field name (with -fn)");
-  SQLDatabase database = OpenForWriting(ctx);
+  SQLDatabase database = OpenForWriting(GetCurrentProfile(ctx));
   const int field = FindNamedField(database, name);
   if (IsRebuildForced(ctx)) {
     ForgetHierarchy(database, field);
     if (database.IsOnServer()) ForgetTableCopies(database);
   }
-  UpdateTables(ctx, database);
+  UpdateTables(database);
 }
 
 void RebuildHierarchiesAction(RunContext& ctx) {
@@ -89,7 +88,7 @@ void RebuildHierarchiesAction(RunContext& ctx) {
 }
 
 void RebuildIndicesAction(RunContext& ctx) {
-  SQLDatabase database = OpenForWriting(ctx);
+  SQLDatabase database = OpenForWriting(GetCurrentProfile(ctx));
   const DatabaseFieldSet& fields = database.GetFields();
   const std::string_view wanted = GetCommandLineOption(ctx, "field_name");
   if (!wanted.empty()) FindNamedField(database, wanted);
@@ -98,7 +97,7 @@ void RebuildIndicesAction(RunContext& ctx) {
   for (const MainTableColumn& column : GetIndexedColumns(fields)) {
     if (!wanted.empty() && wanted != fields.GetField(column.field).GetName()) continue;
     if (database.IsOnServer()) {
-      IndexServerColumn(ctx, database.ConnectToServer(ctx), column.name);
+      IndexServerColumn(database.ConnectToServer(), column.name);
     } else {
       MakeFieldIndex(database, *table, column);
     }

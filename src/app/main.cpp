@@ -21,6 +21,7 @@
 #include "base/secrets.h"
 #include "base/standard_output.h"
 #include "base/system_facts.h"
+#include "config/emergency_space.h"
 #include "config/hooks.h"
 #include "config/installation.h"
 #include "config/ipc_files.h"
@@ -106,21 +107,10 @@ static bool IsVersionWord(std::string_view word) {
   return word == "--version" || word == "-version";
 }
 
-// When the disk is full, this file is deleted, so that the error can still be written down.
-static void KeepEmergencySpace() {
-  const sstring path = GetLogAnalysisInfoDirectory() + "EmergencySpace";
-  if (FileExists(path)) return;
-  try {
-    WriteStringToFile(std::string(10'000, '#'), path);
-  } catch (const Error&) {
-    // The disk is still full, and much can be done all the same.
-  }
-}
-
 // Other processes and updates read there which version is installed.
 static void PublishVersion(RunContext& ctx) {
   const std::string version = ExpandText(ctx, "$lang_messages.COMPLETE_VERSION");
-  if (ReadIpcFile("Version") != version + "\n") WriteIpcFile("Version", version);
+  if (ReadIpcFile("Version") != version + "\n") TryWriteIpcFile("Version", version);
 }
 
 // What the process is: the help, the scheduler, the answer to a web request, or one run of an action.

@@ -13,7 +13,7 @@ static void ProcessLogsAction(RunContext& ctx) {
   RegisterTask(ctx);
   DefineProgressSteps(ctx, GetReadingSteps(profile));
   EntryPrinter printer(profile);
-  LineCounts counts = ReadAllLogSources(ctx, profile, printer);
+  LineCounts counts = ReadAllLogSources(profile, printer);
   printer.Flush();
   ReportLineCounts(ctx, counts);
   CheckMissingLogSources(ctx);

@@ -48,10 +48,10 @@ std::string GetFormatName(const std::optional<ReleaseList>& installed, const std
 // The names in the query and their values.
 using Fields = std::vector<std::pair<const char*, std::vector<std::string>>>;
 
-Fields DescribeBuild(RunContext& ctx, Profile& profile, ConfigNode* outcome) {
+Fields DescribeBuild(Profile& profile, ConfigNode* outcome) {
   ConfigNode* node = profile.GetNode();
   const auto getTime = [&](const char* name) { return OptionInt(outcome, name, 0); };
-  const std::optional<ReleaseList> installed = ReadInstalledList(ctx);
+  const std::optional<ReleaseList> installed = ReadInstalledList(profile.GetContext());
   const auto getFormats = [&](const char* answer) {
     const std::string path = "create_profile_wizard_info." + std::string(answer);
     std::vector<std::string> names = SplitString(OptionText(node, path), ",");
@@ -77,13 +77,13 @@ Fields DescribeBuild(RunContext& ctx, Profile& profile, ConfigNode* outcome) {
   };
 }
 
-std::string MakeQuery(RunContext& ctx, Profile& profile) {
-  const OwnedNode outcome(NewNode(ctx, nullptr, "outcome"));
+std::string MakeQuery(Profile& profile) {
+  const OwnedNode outcome(NewNode(profile.GetContext(), nullptr, "outcome"));
   if (!ReadOutcome(profile.GetDatabaseDirectory(), outcome.get())) {
     throw Error("$lang_messages.ERROR_DATABASE_NOT_BUILT", {profile.GetName()});
   }
   std::string query;
-  for (const auto& [name, values] : DescribeBuild(ctx, profile, outcome.get())) {
+  for (const auto& [name, values] : DescribeBuild(profile, outcome.get())) {
     query += (query.empty() ? "?" : "&") + std::string(name);
     const char* divider = "=";
     for (const std::string& value : values) query += std::exchange(divider, ",") + EncodeForAddress(value);
@@ -95,7 +95,8 @@ void Tell(std::string_view text) {
   if (!processSwitches.background) OutputStream() << text << std::endl;
 }
 
-void Send(RunContext& ctx, const Profile& profile, const std::string& request) {
+void Send(const Profile& profile, const std::string& request) {
+  RunContext& ctx = profile.GetContext();
   ServerAddress address;
   if (!ParseLogSourceURL(request, address) || address.scheme != "https") {
     throw Error("$lang_messages.ERROR_TALKBACK_ADDRESS", {GetOption(ctx, "miscellaneous.talkback_address", "")});
@@ -122,10 +123,10 @@ void Report(RunContext& ctx) {
     const std::string time = GetNodeString(record.get(), "time");
     return Tell(GetMessageText(ctx, "$lang_messages.MSG_TALKBACK_WAS_SENT", {time}));
   }
-  const std::string request = GetOption(ctx, "miscellaneous.talkback_address", "") + MakeQuery(ctx, profile);
+  const std::string request = GetOption(ctx, "miscellaneous.talkback_address", "") + MakeQuery(profile);
   Tell(request);
   if (!IsAllowed(ctx)) return Tell(GetMessageText(ctx, "$lang_messages.MSG_TALKBACK_NOT_ALLOWED"));
-  Send(ctx, profile, request);
+  Send(profile, request);
   Tell(GetMessageText(ctx, "$lang_messages.MSG_TALKBACK_SENT"));
 }
 
@@ -143,8 +144,8 @@ const ActionFamily talkbackActions({
 
 }  // namespace
 
-void StartTalkback(RunContext& ctx, const Profile& profile) {
-  if (!IsAllowed(ctx) || FileExists(GetRecordPath(profile))) return;
+void StartTalkback(const Profile& profile) {
+  if (!IsAllowed(profile.GetContext()) || FileExists(GetRecordPath(profile))) return;
   const std::string name(profile.GetName());
   try {
     SpawnBackgroundProcess(GetExecutablePathname(), {"background", "-p", name, "-a", "talkback", "-v", "0"}, true);

@@ -50,6 +50,11 @@ struct ConnectionLost : Error {
   using Error::Error;
 };
 
+// A file could not be written, mostly because the disk is full. What others can do without is no reason to fail.
+struct WriteError : Error {
+  using Error::Error;
+};
+
 // A database server refuses a statement. The connection goes on.
 struct SQLStatementError : Error {
   SQLStatementError(std::string_view server, std::string_view reason, std::string_view statement,

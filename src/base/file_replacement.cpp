@@ -101,7 +101,7 @@ FileReplacement::FileReplacement(const sstring& path, unsigned mode) : path(Behi
       fchmod(fileno(stream), old.st_mode & 07777);
     }
   }
-  if (!stream) throw Error("$lang_messages.ERROR_WRITE_FILE", {path, SystemErrorText(errno)});
+  if (!stream) throw WriteError("$lang_messages.ERROR_WRITE_FILE", {path, SystemErrorText(errno)});
 }
 
 void FileReplacement::OpenBeside(unsigned mode) {
@@ -149,5 +149,5 @@ void FileReplacement::Finish() {
 }
 
 void FileReplacement::RaiseWriteError(int error) {
-  throw Error("$lang_messages.ERROR_WRITE_SHORT", {path, std::to_string(written), SystemErrorText(error)});
+  throw WriteError("$lang_messages.ERROR_WRITE_SHORT", {path, std::to_string(written), SystemErrorText(error)});
 }

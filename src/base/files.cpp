@@ -58,7 +58,7 @@ void ReadBytes(FILE* file, void* buffer, uint64_t n) {
 
 void WriteBytes(FILE* file, const void* data, uint64_t n) {
   if (fwrite(data, 1, n, file) == n) return;
-  throw Error("$lang_messages.ERROR_WRITE_SHORT", {OpenFileName(file), std::to_string(n), SystemErrorText(errno)});
+  throw WriteError("$lang_messages.ERROR_WRITE_SHORT", {OpenFileName(file), std::to_string(n), SystemErrorText(errno)});
 }
 
 std::string ReadLine(FILE* file) {

@@ -10,5 +10,5 @@ constexpr off_t largestLog = 100 << 20;
 
 // Appends a line, in one piece, so that lines of several processes never mix. A log that has reached the largest size
 // becomes "<path>.1" first, in place of an older one: strangers who cause lines never fill the disk. A log that cannot
-// be opened is passed over. Returns 0, or the number of the system's error when not all was written.
-int AppendLogLine(const std::string& path, std::string_view line, off_t largest = largestLog);
+// be opened is passed over, and so is a line for which the disk has no room.
+void AppendLogLine(const std::string& path, std::string_view line, off_t largest = largestLog);

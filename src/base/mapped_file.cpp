@@ -112,5 +112,5 @@ void MappedFile::FollowGrowth() {
 }
 
 void MappedFile::RaiseWriteError(int error) {
-  throw Error("$lang_messages.ERROR_WRITING_MAPPED_FILE", {path, SystemErrorText(error)});
+  throw WriteError("$lang_messages.ERROR_WRITING_MAPPED_FILE", {path, SystemErrorText(error)});
 }

@@ -4,8 +4,6 @@
 #include <string>
 #include <string_view>
 
-class RunContext;
-
 // The comments in a .cfg text, by the nodes that they explain: so they survive when the text is written anew.
 class CfgComments {
  public:

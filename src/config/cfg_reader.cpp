@@ -127,9 +127,9 @@ class CfgReader {
     if (runOptions.AreIn(source)) {  // they are not for others, whose files would keep them
       OwnedNode stored(NewNode(ctx, nullptr, source->GetName()));
       ParseConfigText(stored.get(), ToConfigText(source, {.runOptions = &runOptions}), source->GetFullName());
-      MergeNode(ctx, group, stored.get());
+      MergeNode(group, stored.get());
     } else {
-      MergeNode(ctx, group, source);
+      MergeNode(group, source);
     }
     if (ConfigNode* label = group->FindSubnode("_label")) group->DeleteSubnode(label);
   }
@@ -155,19 +155,19 @@ void ReadConfigFromString(ConfigNode* node, std::string_view text, const sstring
   if (!text.empty()) ParseConfigText(node, text, sourceName, kind);
 }
 
-void MergeNode(RunContext& ctx, ConfigNode* target, ConfigNode* source) {
+void MergeNode(ConfigNode* target, ConfigNode* source) {
   for (ConfigNode* node = target; node; node = node->GetParent()) {
     if (node != source) continue;
     // What is added to the target must not be merged again.
     OwnedNode copy(source->Clone());
-    return MergeNode(ctx, target, copy.get());
+    return MergeNode(target, copy.get());
   }
   bool isLeaf = source->GetSubnodeCount() == 0;
   if (isLeaf || !source->GetText().empty()) target->SetStringValue(source->GetText(), source->GetTextKind());
   for (ConfigNode* node : source->Subnodes()) {
     bool isAnonymous = node->GetName() == anonymousNodeName;
     ConfigNode* match = isAnonymous ? nullptr : target->FindSubnode(node->GetName());
-    MergeNode(ctx, match ? match : AddSubnode(target, node->GetName()), node);
+    MergeNode(match ? match : AddSubnode(target, node->GetName()), node);
   }
 }
 

@@ -5,7 +5,6 @@
 #include "base/sstring.h"
 
 class ConfigNode;
-class RunContext;
 
 // Reading of the text format in which all configuration is stored:
 //
@@ -41,7 +40,7 @@ void ReadConfigFromString(ConfigNode* node, std::string_view text, const sstring
                           CfgKind kind = CfgKind::Text);
 
 // Gives the target the value and the subnodes of the source, as reading the source's text would.
-void MergeNode(RunContext& ctx, ConfigNode* target, ConfigNode* source);
+void MergeNode(ConfigNode* target, ConfigNode* source);
 
 // A copy of the text with "_" for every character but letters, digits, "_" and "-".
 sstring MakeSafeNodeName(std::string_view text);

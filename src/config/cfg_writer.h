@@ -7,7 +7,6 @@
 
 class CfgComments;
 class ConfigNode;
-class RunContext;
 class RunOptions;
 
 // Writing of the text format that cfg_reader.h shows. What is written reads back into an equal tree.

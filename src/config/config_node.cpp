@@ -131,7 +131,7 @@ void ConfigNode::DeleteAllSubnodes() {
 void ConfigNode::DeleteSubnode(ConfigNode* node) {
   EnsureLoaded();
   const bool isProfile = this == Tree().profiles;
-  if (isProfile && hooks.deleteProfile) hooks.deleteProfile(GetContext(), node);
+  if (isProfile && hooks.deleteProfile) hooks.deleteProfile(node);
   if (!RemoveFromList(node)) return;
   OwnedNode removed(node);
   if (isProfile) DeleteProfileFile(node);

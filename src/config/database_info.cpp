@@ -127,10 +127,10 @@ void DatabaseInfo::SaveCollectedEntries(std::string_view entries) {
   SetNodeString(GetNode(), collectedEntriesOption, name);
 }
 
-void DatabaseInfo::WriteConfigSnapshot(RunContext& ctx) {
+void DatabaseInfo::WriteConfigSnapshot() {
   OwnedNode snapshot(NewNode(profile.GetContext(), nullptr, "config"));
   for (const char* group : {logFields, databaseFields, crossReferenceGroups}) {
-    MergeNode(ctx, snapshot->GetSubnodeByPath(group, IfMissing::Create),
+    MergeNode(snapshot->GetSubnodeByPath(group, IfMissing::Create),
               profile.GetNode()->GetSubnodeByPath(group, IfMissing::Create));
   }
   WriteFile("config", ToConfigText(snapshot.get()));

@@ -32,7 +32,7 @@ class DatabaseInfo {
   void Refresh() { node.reset(); }
 
   // The file main/config keeps the fields and cross-reference groups that the data was stored with.
-  void WriteConfigSnapshot(RunContext& ctx);
+  void WriteConfigSnapshot();
   // Puts them in the place of the profile's own, which may have changed since. This is no change that would be saved.
   void LoadConfigSnapshot();
   // The names of the database fields and cross-reference groups that the profile has got, or whose kind or fields have

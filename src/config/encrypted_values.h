@@ -4,8 +4,6 @@
 
 #include "base/sstring.h"
 
-class RunContext;
-
 // Secrets that must be stored, such as the password of an FTP server, are encrypted under a random key that each
 // installation makes for itself (the file EncryptionKey, readable for its owner only). An encrypted value is a marker
 // followed by hexadecimal digits. A value from another installation cannot be read.

@@ -19,9 +19,9 @@ struct Hooks {
   std::string (*expandText)(RunContext& ctx, std::string_view text) = nullptr;
   std::string (*expandNode)(RunContext& ctx, ConfigNode* node) = nullptr;
   // database/: deletes the database of a profile that is about to be deleted, wherever it lies.
-  void (*deleteProfile)(RunContext& ctx, ConfigNode* profile) = nullptr;
+  void (*deleteProfile)(ConfigNode* profile) = nullptr;
   // reports/: adds the cross-reference groups by which each report of the profile is answered from totals.
-  void (*groupsForReports)(RunContext& ctx, Profile& profile, std::vector<XrefGroup>& groups) = nullptr;
+  void (*groupsForReports)(Profile& profile, std::vector<XrefGroup>& groups) = nullptr;
   // app/: runs the routine lib.verify_default_data_existence, which creates data that an installation lacks.
   void (*verifyDefaultData)(RunContext& ctx) = nullptr;
 };

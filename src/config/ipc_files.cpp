@@ -15,6 +15,7 @@
 #include "base/file_trees.h"
 #include "base/files.h"
 #include "base/system_facts.h"
+#include "config/emergency_space.h"
 #include "config/installation.h"
 
 static std::atomic<long> masterProcessId = 0;  // read by the threads that watch it
@@ -26,21 +27,21 @@ sstring GetIpcFilePath(const sstring& name) {
 void WriteIpcFile(const sstring& name, std::string_view text) {
   if (GetLogAnalysisInfoDirectory().empty()) return;
   CreateDirectoryPath(GetIpcFilePath(""));
-  auto write = [&] {
+  WriteInEmergency([&] {
     FileReplacement file(GetIpcFilePath(name), 0666);
     file.SkipFlushToDisk();
     file.Write(text);
     file.Write("\n");
     file.Finish();
-  };
-  try {
-    write();
-  } catch (const Error&) {
-    // The reserve that the server keeps for a full disk.
-    if (remove((GetLogAnalysisInfoDirectory() + "EmergencySpace").c_str()) != 0) throw;
-    write();
-  }
+  });
   DebugLine(Debug::Files, "Wrote ", text.size(), " bytes to IPC file: ", GetIpcFilePath(name));
+}
+
+void TryWriteIpcFile(const sstring& name, std::string_view text) {
+  try {
+    WriteIpcFile(name, text);
+  } catch (const Error&) {
+  }
 }
 
 std::optional<std::string> ReadIpcFile(const sstring& name) {

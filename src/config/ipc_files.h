@@ -7,8 +7,6 @@
 
 #include "base/sstring.h"
 
-class RunContext;
-
 // The processes of an installation exchange small files in its IPC directory. A name below stands for the file of
 // that name there. A file that is written anew appears whole: who finds it can read it. Those of tasks have their names
 // from task_files.h.
@@ -17,6 +15,8 @@ sstring GetIpcFilePath(const sstring& name);
 
 // The text and a line end, in place of what the file held. Does nothing before the installation is known.
 void WriteIpcFile(const sstring& name, std::string_view text);
+// The same for what others can do without: a full disk keeps nobody from his reports.
+void TryWriteIpcFile(const sstring& name, std::string_view text);
 // What the file holds. Nothing when there is none, or only one that another user has left and that is closed to this
 // one.
 std::optional<std::string> ReadIpcFile(const sstring& name);

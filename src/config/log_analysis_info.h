@@ -1,8 +1,6 @@
 #pragma once
 
-class RunContext;
-
-// Finds the directory with the data of the installation and makes it known (see base/installation.h): in the
+// Finds the directory with the data of the installation and makes it known (see config/installation.h): in the
 // working directory, which is the program's own, then where the file LogAnalysisInfoDirLoc points, then at the usual
 // places of a system installation. Does nothing when the directory is known, for example from "-laid".
 void LocateLogAnalysisInfo();

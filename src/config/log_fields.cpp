@@ -34,27 +34,26 @@ constexpr LogFieldTypeName logFieldTypeNames[] = {
 };
 
 // What the program derives is not a change that the user made: it never marks the profile modified.
-void SetDerivedOption(RunContext& ctx, ConfigNode* field, const char* name, std::string_view value) {
+void SetDerivedOption(ConfigNode* field, const char* name, std::string_view value) {
   ConfigNode* option = field->FindSubnode(name);
   if (!option) {
-    option = NewNode(ctx, field, name);
+    option = NewNode(field->GetContext(), field, name);
     field->InsertSubnode(option, nullptr, nullptr, false);
   }
   option->SetStringValue(value, TextKind::Template);
 }
 
-ConfigNode* SetUpDerivedField(RunContext& ctx, ConfigNode* fields, const char* name, const char* type,
-                              std::string_view source) {
+ConfigNode* SetUpDerivedField(ConfigNode* fields, const char* name, const char* type, std::string_view source) {
   ConfigNode* field = fields->FindSubnode(name);
   if (!field) {
-    field = NewNode(ctx, fields, name);
+    field = NewNode(fields->GetContext(), fields, name);
     fields->InsertSubnode(field, nullptr, nullptr, false);
   }
   if (!field->FindSubnode("label")) {
-    SetDerivedOption(ctx, field, "label", std::string("$lang_stats.field_labels.") + name);
+    SetDerivedOption(field, "label", std::string("$lang_stats.field_labels.") + name);
   }
-  SetDerivedOption(ctx, field, "type", type);
-  SetDerivedOption(ctx, field, "derived_from_1", source);
+  SetDerivedOption(field, "type", type);
+  SetDerivedOption(field, "derived_from_1", source);
   return field;
 }
 
@@ -92,13 +91,12 @@ LineFormat GetLineFormat(const Profile& profile) {
 }
 
 void LogFieldSet::Load(Profile& profile) {
-  RunContext& ctx = profile.GetContext();
   node = profile.GetNode()->GetSubnodeByPath("log.fields");
   if (!node) throw PlainError("Can't find node log.fields");
   hasColumns = GetLineFormat(profile) == LineFormat::Columns;
   ReadFields();
-  AddDateTime(ctx);
-  AddDerivedFields(ctx);
+  AddDateTime();
+  AddDerivedFields();
   ReadFields();
   FindSessionFields(profile);
 }
@@ -151,32 +149,32 @@ bool LogFieldSet::IsDelivered(int field) const {
 }
 
 // Logs that write the date and the time apart, or leave one of them out.
-void LogFieldSet::AddDateTime(RunContext& ctx) {
+void LogFieldSet::AddDateTime() {
   if (IsDelivered(numbers.dateTime)) {
-    SetDerivedOption(ctx, fields[numbers.dateTime]->node, "type", "date_time");
+    SetDerivedOption(fields[numbers.dateTime]->node, "type", "date_time");
     return;
   }
   int source = numbers.date != -1 ? numbers.date : numbers.time;
   if (source == -1) return;
-  ConfigNode* dateTime = SetUpDerivedField(ctx, node, "date_time", "date_time", fields[source]->name);
+  ConfigNode* dateTime = SetUpDerivedField(node, "date_time", "date_time", fields[source]->name);
   if (source != numbers.time && numbers.time != -1) {
-    SetDerivedOption(ctx, dateTime, "derived_from_2", fields[numbers.time]->name);
+    SetDerivedOption(dateTime, "derived_from_2", fields[numbers.time]->name);
   }
   ReadFields();
 }
 
-void LogFieldSet::AddDerivedFields(RunContext& ctx) {
+void LogFieldSet::AddDerivedFields() {
   for (const DerivedLogField& derived : GetDerivedLogFields()) {
     int source = numbers.*derived.source;
     int existing = numbers.*derived.number;
     // A log that delivers a field of this name knows better than the program.
     if (source == -1 || source == existing || IsDelivered(existing)) continue;
     ConfigNode* field =
-        SetUpDerivedField(ctx, node, derived.name, derived.dividers ? "hierarchical" : "flat", fields[source]->name);
+        SetUpDerivedField(node, derived.name, derived.dividers ? "hierarchical" : "flat", fields[source]->name);
     if (!derived.dividers) continue;
-    SetDerivedOption(ctx, field, "hierarchy_dividers", derived.dividers);
-    SetDerivedOption(ctx, field, "leading_divider", "false");
-    SetDerivedOption(ctx, field, "left_to_right", "true");
+    SetDerivedOption(field, "hierarchy_dividers", derived.dividers);
+    SetDerivedOption(field, "leading_divider", "false");
+    SetDerivedOption(field, "left_to_right", "true");
   }
 }
 

@@ -106,8 +106,8 @@ class LogFieldSet {
   void ReadFields();
   void FindNumbers();
   bool IsDelivered(int field) const;
-  void AddDateTime(RunContext& ctx);
-  void AddDerivedFields(RunContext& ctx);
+  void AddDateTime();
+  void AddDerivedFields();
   void FindSessionFields(const Profile& profile);
 
   ConfigNode* node = nullptr;  // "log.fields" of the profile

@@ -2,6 +2,8 @@
 
 #include "config/cfg_reader.h"
 
+class RunContext;
+
 // Nodes and the files in which they lie. See also ConfigNode::SaveToFile.
 
 // Reads a configuration file into the node. A name with a "/" is a path; any other is a profile's, with or without

@@ -4,7 +4,6 @@
 #include <string>
 
 class ConfigNode;
-class RunContext;
 
 // Options that were given for one run. Profiles and preferences hold them like all others while the program runs, but
 // their files keep what stood there before, unless a script has changed the option since.

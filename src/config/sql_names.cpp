@@ -29,9 +29,8 @@ bool HasFieldIndices(const Profile& profile) {
   return profile.GetOption(typeOption) == withFieldIndices;
 }
 
-bool IsSqlKeyword(RunContext& ctx, std::string_view name) {
-  ConfigNode* keywords = ctx.processState.root->GetSubnodeByPath("sql_keywords", IfMissing::Raise);
-  return keywords->FindSubnode(ToUpperASCII(name));
+ConfigNode* GetSqlKeywords(RunContext& ctx) {
+  return ctx.processState.root->GetSubnodeByPath("sql_keywords", IfMissing::Raise);
 }
 
 std::string GetNameInTables(std::string_view fieldName) {
@@ -43,7 +42,7 @@ std::string GetNameInTables(std::string_view fieldName) {
 
 sstring MakeSqlColumnName(RunContext& ctx, std::string_view name, SQLServerType serverType) {
   const sstring column = GetNameInTables(name);
-  if (!IsSqlKeyword(ctx, column)) return column;
+  if (!GetSqlKeywords(ctx)->FindSubnode(ToUpperASCII(column))) return column;
   char quote = serverType == SQLServerType::MySQL ? '`' : '"';
   return quote + column + quote;
 }

@@ -5,6 +5,7 @@
 
 #include "base/sstring.h"
 
+class ConfigNode;
 class Profile;
 class RunContext;
 
@@ -18,8 +19,8 @@ SQLServerType GetSQLServerType(std::string_view typeOption);
 // Whether a database in tables of its own also has an index of each field, by which reports find what is rare.
 bool HasFieldIndices(const Profile& profile);
 
-// Whether a name needs quotes because it has a meaning in SQL.
-bool IsSqlKeyword(RunContext& ctx, std::string_view name);
+// The words, in capitals, that need quotes as a name because they have a meaning in SQL.
+ConfigNode* GetSqlKeywords(RunContext& ctx);
 
 // What columns and tables of a database field are called: its name, or a similar one when that has another meaning
 // there.

@@ -98,7 +98,7 @@ void WriteTaskUser(RunContext& ctx) {
 }
 
 void WriteTaskFile(RunContext& ctx, TaskFile file, std::string_view text) {
-  if (ctx.taskId != 0) WriteIpcFile(GetTaskFileName(ctx.taskId, file), text);
+  if (ctx.taskId != 0) TryWriteIpcFile(GetTaskFileName(ctx.taskId, file), text);
 }
 
 bool IsTaskRunning(long taskId) {

@@ -3,8 +3,8 @@
 #include "base/threads.h"
 #include "database/database.h"
 
-BuildFollower::BuildFollower(RunContext& ctx, SQLDatabase& database, uint64_t rowsOfStep)
-    : plan(ctx, database), files(database.GetFiles().GetSettings(), DatabaseFiles::ReadOnly), rowsOfStep(rowsOfStep) {
+BuildFollower::BuildFollower(SQLDatabase& database, uint64_t rowsOfStep)
+    : plan(database), files(database.GetFiles().GetSettings(), DatabaseFiles::ReadOnly), rowsOfStep(rowsOfStep) {
   plan.SetIsBuild();
   thread = StartThread([this] { Work(); });
 }
@@ -35,7 +35,7 @@ void BuildFollower::Finish() {
 
 void BuildFollower::Work() {
   try {
-    RunWithOwnContext([&](RunContext&) {
+    TranslateExceptions([&] {
       uint64_t nextStep = rowsOfStep;
       std::unique_lock lock(mutex);
       while (true) {

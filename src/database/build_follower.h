@@ -16,7 +16,7 @@ class BuildFollower {
  public:
   static constexpr uint64_t manyRows = 2'000'000;  // worth a step
 
-  BuildFollower(RunContext& ctx, SQLDatabase& database, uint64_t rowsOfStep = manyRows);
+  explicit BuildFollower(SQLDatabase& database, uint64_t rowsOfStep = manyRows);
   ~BuildFollower();
   BuildFollower(const BuildFollower&) = delete;
   BuildFollower& operator=(const BuildFollower&) = delete;

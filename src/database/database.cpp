@@ -40,9 +40,9 @@ struct DatabaseState : FolderState {
   std::string missingNews;                             // what that has told
 };
 
-[[noreturn]] void RaiseNotBuilt(RunContext& ctx, const Profile& profile, DatabaseFiles::Access access) {
+[[noreturn]] void RaiseNotBuilt(const Profile& profile, DatabaseFiles::Access access) {
   RequireKnownVersion(profile);
-  const OwnedNode outcome(NewNode(ctx, nullptr, "outcome"));
+  const OwnedNode outcome(NewNode(profile.GetContext(), nullptr, "outcome"));
   const bool isBeingBuilt = access == DatabaseFiles::ReadOnly &&  // a writer would find itself
                             ReadOutcome(profile.GetDatabaseDirectory(), outcome.get()) &&
                             OptionText(outcome.get(), "state") == "running";
@@ -50,10 +50,10 @@ struct DatabaseState : FolderState {
               {profile.GetName()});
 }
 
-Profile& PrepareToOpen(RunContext& ctx, Profile& profile, DatabaseFiles::Access access) {
+Profile& PrepareToOpen(Profile& profile, DatabaseFiles::Access access) {
   SQLDatabase::CheckKind(profile);
-  if (access == DatabaseFiles::ReadWrite) RequireOwnPlace(ctx, profile);
-  if (!SQLDatabase::IsBuilt(profile)) RaiseNotBuilt(ctx, profile, access);
+  if (access == DatabaseFiles::ReadWrite) RequireOwnPlace(profile);
+  if (!SQLDatabase::IsBuilt(profile)) RaiseNotBuilt(profile, access);
   if (access == DatabaseFiles::ReadWrite) NoteOwner(profile);
   profile.GetDatabaseInfo().LoadConfigSnapshot();
   return profile;
@@ -65,14 +65,14 @@ void SetNewRowNumbering(DatabaseInfo& info) {
   SetNodeString(info.GetNode(), rowNumbering, ToHexadecimal(MakeRandomBytes(8)));
 }
 
-Profile& PrepareToCreate(RunContext& ctx, Profile& profile) {
+Profile& PrepareToCreate(Profile& profile) {
   SQLDatabase::CheckKind(profile);
   MoveToDeleteMe(profile.GetMainDirectory());
   DatabaseInfo& info = profile.GetDatabaseInfo();
   info.Clear();
   SetNodeBool(info.GetNode(), "database_build_started", true);
   SetNewRowNumbering(info);
-  info.WriteConfigSnapshot(ctx);
+  info.WriteConfigSnapshot();
   NoteOwner(profile);
   return profile;
 }
@@ -83,13 +83,13 @@ int64_t ReadNumber(ConfigNode* info, const char* name) {
 }
 
 // Brings up to date what the query reads.
-std::optional<DerivedTablesInUse> UseTables(RunContext& ctx, SQLDatabase& database, const KSQLQuery& query) {
+std::optional<DerivedTablesInUse> UseTables(SQLDatabase& database, const KSQLQuery& query) {
   const auto isMainTable = [](const std::string& table) { return table == "main_table" || table == "%main_table"; };
   const std::vector<std::string> tables = query.GetSourceTables();
   if (database.IsOnServer() && std::ranges::any_of(tables, isMainTable)) {
-    return DerivedTablesInUse(ctx, database, DerivedTablesInUse::AllRows);
+    return DerivedTablesInUse(database, DerivedTablesInUse::AllRows);
   }
-  if (!std::ranges::all_of(tables, isMainTable)) return DerivedTablesInUse(ctx, database);
+  if (!std::ranges::all_of(tables, isMainTable)) return DerivedTablesInUse(database);
   return std::nullopt;
 }
 
@@ -127,27 +127,27 @@ void SQLDatabase::CheckKind(const Profile& profile) {
   GetSQLServerType(profile);  // raises for an unknown one
 }
 
-SQLDatabase::SQLDatabase(RunContext& ctx, Profile& itsProfile, DatabaseFiles::Access access)
-    : profile(PrepareToOpen(ctx, itsProfile, access)),
-      files(GetDatabaseSettings(ctx, profile), access),
+SQLDatabase::SQLDatabase(Profile& itsProfile, DatabaseFiles::Access access)
+    : profile(PrepareToOpen(itsProfile, access)),
+      files(GetDatabaseSettings(profile), access),
       watch(files.GetDirectory()),
       isOnServer(GetSQLServerType(profile) != SQLServerType::Internal) {
-  Refresh(ctx);
+  Refresh();
   if (access != DatabaseFiles::ReadWrite) return;
   RemoveAbandonedTables(files);
   DirectoryBeside::RemoveAbandoned(files.GetDirectory());
 }
 
-SQLDatabase::SQLDatabase(RunContext& ctx, Profile& itsProfile, New)
-    : profile(PrepareToCreate(ctx, itsProfile)),
-      files(GetDatabaseSettings(ctx, profile), DatabaseFiles::ReadWrite),
+SQLDatabase::SQLDatabase(Profile& itsProfile, New)
+    : profile(PrepareToCreate(itsProfile)),
+      files(GetDatabaseSettings(profile), DatabaseFiles::ReadWrite),
       watch(files.GetDirectory()),
       isOnServer(GetSQLServerType(profile) != SQLServerType::Internal) {
   NewLocalFileTable(files, GetMainTableSchema(profile.GetDatabaseFields()), "main_table")->Close();
 }
 
-std::unique_ptr<SQLDatabase> SQLDatabase::Create(RunContext& ctx, Profile& profile) {
-  return std::unique_ptr<SQLDatabase>(new SQLDatabase(ctx, profile, New()));
+std::unique_ptr<SQLDatabase> SQLDatabase::Create(Profile& profile) {
+  return std::unique_ptr<SQLDatabase>(new SQLDatabase(profile, New()));
 }
 
 bool SQLDatabase::IsBuilt(Profile& profile) {
@@ -156,10 +156,10 @@ bool SQLDatabase::IsBuilt(Profile& profile) {
   return OptionBool(profile.GetDatabaseInfo().GetNode(), "initial_build_done", false) && !IsOfEarlierVersion(profile);
 }
 
-bool SQLDatabase::NeedsFirstBuild(RunContext& ctx, Profile& profile) {
+bool SQLDatabase::NeedsFirstBuild(Profile& profile) {
   if (IsBuilt(profile)) return false;
   RequireKnownVersion(profile);
-  RequireNoLostFolder(ctx, profile);
+  RequireNoLostFolder(profile);
   return true;
 }
 
@@ -170,16 +170,16 @@ SQLDatabase::Extent SQLDatabase::ReadExtent(Profile& profile) {
           .lastTime = ReadNumber(info, "last_date_time")};
 }
 
-void SQLDatabase::Refresh(RunContext& ctx) {
+void SQLDatabase::Refresh() {
   if (IsReplaced()) throw Error("$lang_messages.ERROR_DATABASE_REPLACED", {profile.GetName()});
   profile.GetDatabaseInfo().Refresh();
   extent = ReadExtent(profile);
   files.LimitRows("main_table", extent.numRows);
   const std::string holePath = GetHoleMarkPath(files);
-  const std::optional<UpkeepMark> hole = ReadUpkeepMark(ctx, holePath, holeMarkKey);
+  const std::optional<UpkeepMark> hole = ReadUpkeepMark(holePath, holeMarkKey);
   if (!hole && FileExists(holePath)) throw Error("$lang_messages.ERROR_DATABASE_DAMAGED", {profile.GetName()});
   firstRowHere = hole.value_or(UpkeepMark()).covered;
-  if (firstRowHere > 0) RequireServerTables(ctx, profile);
+  if (firstRowHere > 0) RequireServerTables(profile);
   std::unique_ptr<LocalFileTable> table = OpenMainTable();
   if (table->GetNumRows() == extent.numRows) return;
   if (!profile.GetDatabaseInfo().GetNode()->FindSubnode(removalMark))
@@ -189,8 +189,8 @@ void SQLDatabase::Refresh(RunContext& ctx) {
 }
 
 // While rows are removed, the number of rows tells whether it has happened.
-std::string SQLDatabase::ReadRowNumbering(RunContext& ctx) {
-  Refresh(ctx);
+std::string SQLDatabase::ReadRowNumbering() {
+  Refresh();
   ConfigNode* info = profile.GetDatabaseInfo().GetNode();
   const std::string id(OptionText(info, rowNumbering, "0"));
   return info->FindSubnode(removalMark) ? id + "-" + std::to_string(extent.numRows) : id;
@@ -219,16 +219,16 @@ void SQLDatabase::SetExtent(const Extent& newExtent) {
   if (ConfigNode* mark = info->FindSubnode(removalMark)) info->DeleteSubnode(mark);
 }
 
-SQLConnection& SQLDatabase::ConnectToServer(RunContext& ctx) {
-  if (!server) server = SQLConnection::Connect(ctx, GetSQLServer(profile), SQLConnection::CreateDatabase);
+SQLConnection& SQLDatabase::ConnectToServer() {
+  if (!server) server = SQLConnection::Connect(GetSQLServer(profile), SQLConnection::CreateDatabase);
   return *server;
 }
 
-SQLConnection* SQLDatabase::GetServer(RunContext& ctx) {
+SQLConnection* SQLDatabase::GetServer() {
   if (firstRowHere == 0) return nullptr;
   if (!server) {
     try {
-      CheckServerRows(ConnectToServer(ctx), firstRowHere);
+      CheckServerRows(ConnectToServer(), firstRowHere);
     } catch (...) {
       server.reset();  // whoever goes on asks again, and gets the same answer
       throw;
@@ -247,32 +247,32 @@ void SQLDatabase::SetRowsOnServer(uint64_t numRows) {
 
 // The disk has it before a hole grows, and after rows have filled one: a power failure must not turn the hole into
 // entries without anything in them.
-void SQLDatabase::SetFirstRowHere(RunContext& ctx, uint64_t row) {
+void SQLDatabase::SetFirstRowHere(uint64_t row) {
   firstRowHere = row;
-  WriteUpkeepMark(ctx, GetHoleMarkPath(files), holeMarkKey, {.covered = row}, true);
+  WriteUpkeepMark(GetHoleMarkPath(files), holeMarkKey, {.covered = row}, true);
 }
 
 // The mark changes last: rows are read from the server as long as one of them is not here.
-void SQLDatabase::BringRowsHere(RunContext& ctx, uint64_t first) {
+void SQLDatabase::BringRowsHere(uint64_t first) {
   if (first >= firstRowHere) return;
   std::unique_ptr<LocalFileTable> table = OpenMainTable();
-  FetchRows(ctx, *GetServer(ctx), *table, {first, firstRowHere});
+  FetchRows(*GetServer(), *table, {first, firstRowHere});
   FlushChangedFiles(table->GetDirectory(), 0);
-  SetFirstRowHere(ctx, first);
+  SetFirstRowHere(first);
 }
 
-void SQLDatabase::LeaveRowsToServer(RunContext& ctx) {
+void SQLDatabase::LeaveRowsToServer() {
   const uint64_t before = firstRowHere;
   if (before == extent.numRows) return;
-  SetFirstRowHere(ctx, extent.numRows);
-  if (!OpenMainTable()->LeaveOutRows(extent.numRows)) SetFirstRowHere(ctx, before);
+  SetFirstRowHere(extent.numRows);
+  if (!OpenMainTable()->LeaveOutRows(extent.numRows)) SetFirstRowHere(before);
 }
 
 std::unique_ptr<LocalFileTable> SQLDatabase::OpenMainTable() {
   return OpenLocalFileTable(files, "main_table", true);
 }
 
-void SQLDatabase::KeepRows(RunContext& ctx, const std::function<bool(rownum_t)>& isKept) {
+void SQLDatabase::KeepRows(const std::function<bool(rownum_t)>& isKept) {
   DatabaseInfo& info = profile.GetDatabaseInfo();
   SetNodeBool(info.GetNode(), removalMark, true);
   SetNewRowNumbering(info);
@@ -282,7 +282,7 @@ void SQLDatabase::KeepRows(RunContext& ctx, const std::function<bool(rownum_t)>&
   table->CutRows(extent.numRows);
   constexpr rownum_t rowsBetweenSafePoints = 65'536;
   const auto isKeptUnlessCancelled = [&](rownum_t row) {
-    if (row % rowsBetweenSafePoints == 0) StopIfCancelled(ctx);
+    if (row % rowsBetweenSafePoints == 0) StopIfCancelled();
     return isKept(row);
   };
   table->KeepRows(isKeptUnlessCancelled, table->GetColumnNumber("loadorder"));
@@ -291,46 +291,47 @@ void SQLDatabase::KeepRows(RunContext& ctx, const std::function<bool(rownum_t)>&
   info.Write();
 }
 
-void SQLDatabase::Change(RunContext& ctx, const KSQLQuery& query) {
+void SQLDatabase::Change(const KSQLQuery& query) {
   const std::string table = query.GetChangedTable();
   const bool removesEntries = query.queryType == KSQLQueryType::DeleteFrom && EqualsIgnoreCase(table, "main_table");
   if (!removesEntries && IsTableOfDatabase(*this, table))
     throw Error("$lang_messages.ERROR_TABLE_OF_DATABASE", {table});
 
-  const DatabaseWriting writing(ctx, profile.GetName());
-  Refresh(ctx);
+  const DatabaseWriting writing(profile);
+  Refresh();
   std::vector<bool> isRemoved;
   {
-    const std::optional<DerivedTablesInUse> inUse = UseTables(ctx, *this, query);
+    const std::optional<DerivedTablesInUse> inUse = UseTables(*this, query);
     if (!removesEntries) {
       query.Execute(files);
       return;
     }
     isRemoved = query.FindRowsToDelete(files);
   }
-  ChangeRowNumbers(*this, [&] { KeepRows(ctx, [&](rownum_t row) { return !isRemoved[row]; }); });
-  UpdateDerivedTables(ctx, *this);
-  UpdateFieldIndices(ctx, *this);
+  ChangeRowNumbers(*this, [&] { KeepRows([&](rownum_t row) { return !isRemoved[row]; }); });
+  UpdateDerivedTables(*this);
+  UpdateFieldIndices(*this);
 }
 
-std::unique_ptr<LocalFileTable> SQLDatabase::Query(RunContext& ctx, const std::string& statement) {
+std::unique_ptr<LocalFileTable> SQLDatabase::Query(const std::string& statement) {
   const KSQLQuery query(statement);
   if (!query.GetChangedTable().empty()) {
-    Change(ctx, query);
+    Change(query);
     return nullptr;
   }
-  const std::optional<DerivedTablesInUse> inUse = UseTables(ctx, *this, query);
+  const std::optional<DerivedTablesInUse> inUse = UseTables(*this, query);
   return query.Execute(files);
 }
 
-void LookForNews(RunContext& ctx, Profile& profile) {
+void LookForNews(Profile& profile) {
+  RunContext& ctx = profile.GetContext();
   std::string& lookedFor = ctx.State<DatabaseState>().lookedFor;
   if (!profile.IsMerged() || lookedFor == profile.GetName() || IsWritingDatabase(ctx)) return;
   lookedFor = profile.GetName();
   if (!SQLDatabase::IsBuilt(profile)) return;
   std::string& missing = ctx.State<DatabaseState>().missingNews;
   try {
-    missing = FetchNews(ctx, profile);
+    missing = FetchNews(profile);
   } catch (const Error& error) {  // what is here can be read all the same, such as with a full disk
     missing = GetErrorText(ctx, error);
   }
@@ -347,8 +348,8 @@ SQLDatabase& GetCurrentDatabase(RunContext& ctx) {
   Profile& profile = GetCurrentProfile(ctx);
   if (current && current->IsReplaced()) state.replaced.push_back(std::move(current));
   if (!current || &current->GetProfile() != &profile) {
-    LookForNews(ctx, profile);
-    current = std::make_unique<SQLDatabase>(ctx, profile, DatabaseFiles::ReadOnly);
+    LookForNews(profile);
+    current = std::make_unique<SQLDatabase>(profile, DatabaseFiles::ReadOnly);
   }
   return *current;
 }

@@ -30,15 +30,16 @@ class SQLDatabase {
   static void CheckKind(const Profile& profile);
   // Opens it. Raises when it was never built to its end. From now on the profile has the fields that the data was
   // stored with.
-  SQLDatabase(RunContext& ctx, Profile& profile, DatabaseFiles::Access access);
+  SQLDatabase(Profile& profile, DatabaseFiles::Access access);
   // Makes a new one without rows. What was there before is gone: see NewDatabase for one that takes its place later.
-  static std::unique_ptr<SQLDatabase> Create(RunContext& ctx, Profile& profile);
+  static std::unique_ptr<SQLDatabase> Create(Profile& profile);
   // Whether it can be opened.
   static bool IsBuilt(Profile& profile);
   // For an update. Raises when a build would replace entries that no log may have any more.
-  static bool NeedsFirstBuild(RunContext& ctx, Profile& profile);
+  static bool NeedsFirstBuild(Profile& profile);
 
   Profile& GetProfile() const { return profile; }
+  RunContext& GetContext() const { return profile.GetContext(); }
   const DatabaseFieldSet& GetFields() const { return profile.GetDatabaseFields(); }
   DatabaseFiles& GetFiles() { return files; }
   ItemNums& GetItems(int field) { return files.GetItems(field); }
@@ -58,12 +59,12 @@ class SQLDatabase {
   const Extent& GetExtent() const { return extent; }
   // Another text whenever rows have got other numbers: after rows were removed, and in each new database. As it is on
   // the disk now.
-  std::string ReadRowNumbering(RunContext& ctx);
+  std::string ReadRowNumbering();
   uint64_t GetNumRows() const { return extent.numRows; }
   // Whether another one has taken its place since it was opened.
   bool IsReplaced() const { return watch.IsReplaced(); }
   // Takes notice of the rows that an update has added since the database was opened. Raises when it is replaced.
-  void Refresh(RunContext& ctx);
+  void Refresh();
   static void WriteExtent(ConfigNode* info, const Extent& extent);
   // Notes it in the database's info, which the caller writes.
   void SetExtent(const Extent& newExtent);
@@ -71,31 +72,31 @@ class SQLDatabase {
   // Whether the profile names a server for its log entries.
   bool IsOnServer() const { return isOnServer; }
   // Connects when it is first asked for.
-  SQLConnection& ConnectToServer(RunContext& ctx);
+  SQLConnection& ConnectToServer();
   // The server that has rows of the main table which are not here; null when all are. It stays so while the derived
   // tables are in use.
-  SQLConnection* GetServer(RunContext& ctx);
+  SQLConnection* GetServer();
   // How many rows the server has, from the first one on, as the database's info says. The caller writes that.
   uint64_t GetRowsOnServer();
   void SetRowsOnServer(uint64_t numRows);
   // With the lock of the derived tables, for all others: the first row that is here, and changing it.
   uint64_t GetFirstRowHere() const { return firstRowHere; }
-  void BringRowsHere(RunContext& ctx, uint64_t first);
-  void LeaveRowsToServer(RunContext& ctx);
+  void BringRowsHere(uint64_t first);
+  void LeaveRowsToServer();
 
   // For reading, with the rows that count: they are 0 where the server has them.
   std::unique_ptr<LocalFileTable> OpenMainTable();
   // Removes rows from the main table and numbers the others anew: see ChangeRowNumbers in derived_tables.h.
-  void KeepRows(RunContext& ctx, const std::function<bool(rownum_t)>& isKept);
+  void KeepRows(const std::function<bool(rownum_t)>& isKept);
   // Runs a statement, with the tables that it reads up to date. Null when it gives no rows. "delete from main_table"
   // removes log entries; no other statement changes a table that the program makes itself.
-  std::unique_ptr<LocalFileTable> Query(RunContext& ctx, const std::string& statement);
+  std::unique_ptr<LocalFileTable> Query(const std::string& statement);
 
  private:
   struct New {};
-  SQLDatabase(RunContext& ctx, Profile& profile, New);
-  void Change(RunContext& ctx, const KSQLQuery& query);
-  void SetFirstRowHere(RunContext& ctx, uint64_t row);
+  SQLDatabase(Profile& profile, New);
+  void Change(const KSQLQuery& query);
+  void SetFirstRowHere(uint64_t row);
 
   friend class DerivedTablesInUse;
 
@@ -110,7 +111,7 @@ class SQLDatabase {
 };
 
 // Has FetchNews done once for each context, where the profile is merged and has a database.
-void LookForNews(RunContext& ctx, Profile& profile);
+void LookForNews(Profile& profile);
 // At the end of a command: raises when newer entries were missing.
 void CheckNews(RunContext& ctx);
 

@@ -31,7 +31,7 @@ Value GetDatabaseInfo(Call& call) {
 Value EraseDatabase(Call& call) {
   Profile& profile = ProfileArgument(call);
   RequireChangeAllowed(call.ctx);
-  DeleteProfileDatabase(call.ctx, profile);
+  DeleteProfileDatabase(profile);
   return {};
 }
 
@@ -40,14 +40,13 @@ Value StartTask(Call& call, const char* action, const std::string& reportId, Con
   RunContext& ctx = call.ctx;
   Profile& profile = ProfileArgument(call);
   RequireChangeAllowed(ctx);
-  RequireOwnPlace(ctx, profile);  // the page says so at once
-  const long task = StartDatabaseTask(ctx, profile,
-                                      {.action = action,
-                                       .profile = std::string(profile.GetName()),
-                                       .reportId = reportId,
-                                       .options = options,
-                                       .originator = "web",
-                                       .independent = true});
+  RequireOwnPlace(profile);  // the page says so at once
+  const long task = StartDatabaseTask(profile, {.action = action,
+                                                .profile = std::string(profile.GetName()),
+                                                .reportId = reportId,
+                                                .options = options,
+                                                .originator = "web",
+                                                .independent = true});
   SetNodeString(ctx.processState.volatileNode, "started_task_id", std::to_string(task));
   return {};
 }
@@ -66,7 +65,7 @@ Value RemoveDatabaseData(Call& call) {
 
 // look_for_news(profile): before a page tells of a merged profile. See LookForNews.
 Value LookForNewsBuiltin(Call& call) {
-  LookForNews(call.ctx, ProfileArgument(call));
+  LookForNews(ProfileArgument(call));
   return {};
 }
 

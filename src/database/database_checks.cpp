@@ -26,9 +26,8 @@ std::string GetFieldName(const DatabaseCheck& check, int field) {
 
 // Gives each unknown number to the body.
 using FoundNumber = std::function<void(rownum_t row, const ItemColumn& column, uint32_t itemnum)>;
-void FindUnknownNumbers(const DatabaseCheck& check, const LocalFileTable& table, const std::vector<ItemColumn>& columns,
-                        const FoundNumber& found) {
-  ForEachBlock(check.ctx, table, {}, [&](const char* rows, rownum_t first, size_t count) {
+void FindUnknownNumbers(const LocalFileTable& table, const std::vector<ItemColumn>& columns, const FoundNumber& found) {
+  ForEachBlock(table, {}, [&](const char* rows, rownum_t first, size_t count) {
     for (const ItemColumn& column : columns) {
       for (size_t i = 0; i < count; i++) {
         const auto itemnum = ReadCell<uint32_t>(rows + i * table.GetRowSize(), *column.column);
@@ -82,7 +81,7 @@ std::vector<ItemColumn> GetItemColumns(const DatabaseCheck& check, LocalFileTabl
 uint64_t FindErrorsInMainTable(const DatabaseCheck& check, const LocalFileTable& table,
                                const std::vector<ItemColumn>& columns) {
   uint64_t errors = 0;
-  FindUnknownNumbers(check, table, columns, [&](rownum_t row, const ItemColumn& column, uint32_t itemnum) {
+  FindUnknownNumbers(table, columns, [&](rownum_t row, const ItemColumn& column, uint32_t itemnum) {
     if (errors++ == 0) {
       check.out << "    !!! Found unknown itemnum in main table, segment 0, row " << row << "; "
                 << DescribeNumber(check, column, itemnum) << "\n    !!! (Further unknown itemnums suppressed)\n";
@@ -96,7 +95,7 @@ void TakeOutNumbersThatAreTooHigh(const DatabaseCheck& check, const std::vector<
   auto table = OpenLocalFileTable(check.database.GetFiles(), "main_table", false);
   table->CutRows(check.database.GetNumRows());
   const auto reader = check.database.OpenMainTable();
-  FindUnknownNumbers(check, *reader, columns, [&](rownum_t row, const ItemColumn& column, uint32_t itemnum) {
+  FindUnknownNumbers(*reader, columns, [&](rownum_t row, const ItemColumn& column, uint32_t itemnum) {
     if (!IsTooHigh(check, column, itemnum)) return;
     check.out << "        REPAIRING: Row " << row << " gets the item '(empty)' in place of itemnum " << itemnum
               << ", in the " << GetFieldName(check, column.field) << " field\n";
@@ -120,7 +119,7 @@ void CheckMainTable(const DatabaseCheck& check) {
   ChangeRowNumbers(database, [&] {
     TakeOutNumbersThatAreTooHigh(check, columns);
     database.GetFiles().SaveItems();
-    database.KeepRows(check.ctx, [](rownum_t) { return true; });  // what indices know of the old ones is wrong
+    database.KeepRows([](rownum_t) { return true; });  // what indices know of the old ones is wrong
   });
 }
 
@@ -145,7 +144,7 @@ static uint64_t CheckXrefTable(const DatabaseCheck& check, size_t number, uint64
         {&table->RequireColumn(column.name), group.fields[i], database.GetItems(group.fields[i]).GetNumItems()});
   }
   uint64_t errors = 0;
-  FindUnknownNumbers(check, *table, columns, [&](rownum_t row, const ItemColumn& column, uint32_t itemnum) {
+  FindUnknownNumbers(*table, columns, [&](rownum_t row, const ItemColumn& column, uint32_t itemnum) {
     errors++;
     check.out << "    !!! Found unknown itemnum in xref table " << name << ", segment 0, slot " << row << "; "
               << DescribeNumber(check, column, itemnum) << "\n";

@@ -3,7 +3,6 @@
 #include <ostream>
 #include <string_view>
 
-class RunContext;
 class SQLDatabase;
 
 // The checks of a database look for numbers of items that do not exist, as a failed disk or power leaves them. Tables
@@ -13,7 +12,6 @@ class SQLDatabase;
 // one that is far too high is taken out of the entry. Afterwards UpdateAllTables makes anew what follows from it.
 
 struct DatabaseCheck {
-  RunContext& ctx;
   SQLDatabase& database;
   bool repairs;
   std::ostream& out;  // gets the findings

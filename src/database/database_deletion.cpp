@@ -15,27 +15,21 @@
 
 namespace {
 
-struct WriteLock {
-  WriteLock(RunContext& ctx, const Profile& profile) : ctx(ctx) { LockDatabaseForWriting(ctx, profile.GetName()); }
-  ~WriteLock() { ReleaseDatabaseWriteLock(ctx); }
-
-  RunContext& ctx;
-};
-
 // For a profile that is about to be deleted.
-void DeleteDatabaseOfProfile(RunContext& ctx, ConfigNode* node) {
+void DeleteDatabaseOfProfile(ConfigNode* node) {
   Profile& profile = GetProfile(node);
   const std::string directory = profile.GetDatabaseDirectory();
   if (!IsDirectory(directory)) return;
   try {
-    RequireOwnPlace(ctx, profile);
+    RequireOwnPlace(profile);
   } catch (const Error&) {
     return;  // what is there belongs to others, and stays
   }
   try {
-    DeleteProfileDatabase(ctx, profile);
+    DeleteProfileDatabase(profile);
   } catch (const ConnectionLost& error) {
-    throw Error("$lang_messages.ERROR_DELETING_SERVER_TABLES", {profile.GetName(), GetErrorText(ctx, error)});
+    throw Error("$lang_messages.ERROR_DELETING_SERVER_TABLES",
+                {profile.GetName(), GetErrorText(node->GetContext(), error)});
   }
   DeleteFileRetry(directory + "derived_tables_lock");
   DeleteDirectory(directory, false);  // unless there is something else in it
@@ -48,14 +42,14 @@ const bool hooksRegistered = [] {
 
 }  // namespace
 
-void DeleteProfileDatabase(RunContext& ctx, Profile& profile) {
-  const WriteLock lock(ctx, profile);
-  RequireOwnPlace(ctx, profile);
+void DeleteProfileDatabase(Profile& profile) {
+  const DatabaseWriting lock(profile);
+  RequireOwnPlace(profile);
   ForgetDamagedInfo(profile);
-  DropServerTables(ctx, profile);
+  DropServerTables(profile);
   const std::string main = profile.GetMainDirectory();
-  MoveToDeleteMe(main);
   DirectoryBeside::RemoveAbandoned(main);
+  MoveToDeleteMe(main);
   DeleteFileRetry(profile.GetDatabaseDirectory() + "outcome.cfg");
   profile.GetDatabaseInfo().Clear();
 }

@@ -40,13 +40,13 @@ std::string ReadOwner(Profile& profile) {
 
 }  // namespace
 
-void RequireOwnPlace(RunContext& ctx, Profile& profile) {
+void RequireOwnPlace(Profile& profile) {
   const std::string main = profile.GetMainDirectory();
   if (!FileExists(WithoutFinalSlash(main)) || ListDirectory(main).empty()) return;
   if (!IsDatabase(main)) throw Error("$lang_messages.ERROR_FOLDER_IS_NO_DATABASE", {main, profile.GetName()});
   const std::string owner = ReadOwner(profile);
   if (owner.empty() || owner == profile.GetName()) return;
-  if (ctx.processState.profiles->FindSubnode(owner))  // else it was renamed or deleted
+  if (profile.GetContext().processState.profiles->FindSubnode(owner))  // else it was renamed or deleted
     throw Error("$lang_messages.ERROR_DATABASE_OF_OTHER_PROFILE", {main, owner, profile.GetName()});
 }
 
@@ -84,7 +84,7 @@ ConfigNode* CopyProfileFor(const Profile& profile, const std::string& directory)
   return copy;
 }
 
-void PutOldDatabaseAside(RunContext& ctx, const Profile& profile) {
+void PutOldDatabaseAside(const Profile& profile) {
   const std::string main = profile.GetMainDirectory();
   if (!IsDatabase(main)) return;
   const std::string directory = WithoutFinalSlash(profile.GetDatabaseDirectory());
@@ -95,5 +95,5 @@ void PutOldDatabaseAside(RunContext& ctx, const Profile& profile) {
   CreateParentDirectories(target + "/main");
   RenameFileRetry(main, target + "/main");
   DeleteFileRetry(directory + "/outcome.cfg");
-  ReportWarning(ctx, "$lang_messages.MSG_DATABASE_PUT_ASIDE", {profile.GetName(), target});
+  ReportWarning(profile.GetContext(), "$lang_messages.MSG_DATABASE_PUT_ASIDE", {profile.GetName(), target});
 }

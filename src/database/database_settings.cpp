@@ -62,14 +62,15 @@ static std::vector<StoredField> GetStoredFields(const DatabaseFieldSet& fieldSet
   return fields;
 }
 
-DatabaseSettings GetDatabaseSettings(RunContext& ctx, Profile& profile) {
+DatabaseSettings GetDatabaseSettings(Profile& profile) {
   DatabaseSettings settings = {.directory = profile.GetMainDirectory(),
                                .fields = GetStoredFields(profile.GetDatabaseFields())};
   constexpr uint64_t fewestListBytes = 1 << 20;
   const std::string_view listBytes = profile.GetOption("database.tuning.list_cache_size");
-  if (!listBytes.empty()) settings.listLimits.bytes = std::max(fewestListBytes, ParseSizeWithUnits(ctx, listBytes));
+  if (!listBytes.empty())
+    settings.listLimits.bytes = std::max(fewestListBytes, ParseSizeWithUnits(profile.GetContext(), listBytes));
 
-  ConfigNode* switches = ctx.processState.volatileNode;
+  ConfigNode* switches = profile.GetContext().processState.volatileNode;
   settings.usesIndices =
       !OptionBool(switches, "force_full_table_scan", false) && !OptionBool(switches, "disable_ksql_indices", false);
   const auto readRow = [&](const char* name, uint64_t& row) {

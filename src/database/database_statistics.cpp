@@ -29,8 +29,8 @@ struct Room {
 
 class Printer {
  public:
-  Printer(RunContext& ctx, SQLDatabase& database, std::ostream& out)
-      : ctx(ctx), database(database), fields(database.GetFields()), out(out) {}
+  Printer(SQLDatabase& database, std::ostream& out)
+      : ctx(database.GetContext()), database(database), fields(database.GetFields()), out(out) {}
 
   void PrintItems() {
     Room all;
@@ -44,7 +44,7 @@ class Printer {
 
   void PrintHierarchies() {
     Room all;
-    for (const Hierarchy& hierarchy : UpkeepPlan(ctx, database).hierarchies) {
+    for (const Hierarchy& hierarchy : UpkeepPlan(database).hierarchies) {
       Room room;
       for (const std::string& name : {hierarchy.subitems, hierarchy.bottomLevelItems}) room += GetRoom(*Open(name));
       const std::string name = std::string("hierarchies.") + fields.GetField(hierarchy.field).GetName();
@@ -143,10 +143,10 @@ class Printer {
 
 }  // namespace
 
-void PrintDatabaseStatistics(RunContext& ctx, SQLDatabase& database, std::ostream& out) {
-  const DerivedTablesInUse inUse(ctx, database);
+void PrintDatabaseStatistics(SQLDatabase& database, std::ostream& out) {
+  const DerivedTablesInUse inUse(database);
   out << "Database statistics for '" << database.GetProfile().GetName() << "\n";
-  Printer printer(ctx, database, out);
+  Printer printer(database, out);
   printer.PrintItems();
   printer.PrintHierarchies();
   printer.PrintMainTable();

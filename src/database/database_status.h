@@ -2,7 +2,6 @@
 
 class ConfigNode;
 class Profile;
-class RunContext;
 
 // Fills the node with what lists of profiles show of a database: the entries and their days, and how the last operation
 // went. It opens no database and waits for nobody.

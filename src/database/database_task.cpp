@@ -25,8 +25,8 @@ struct LastTask {
   std::string failure{};  // what it said
 };
 
-LastTask FindLastTask(RunContext& ctx, Profile& profile) {
-  const OwnedNode outcome(NewNode(ctx, nullptr, "outcome"));
+LastTask FindLastTask(Profile& profile) {
+  const OwnedNode outcome(NewNode(profile.GetContext(), nullptr, "outcome"));
   if (!ReadOutcome(profile.GetDatabaseDirectory(), outcome.get())) return {};
   const std::string_view state = OptionText(outcome.get(), "state");
   return {.id = OptionInt(outcome.get(), "task_id", 0),
@@ -44,43 +44,42 @@ FileLock LockStart(const Profile& profile, const char* name) {
 }  // namespace
 
 // Who clicks twice, or while another build or update runs, is led to the one that runs.
-long StartDatabaseTask(RunContext& ctx, Profile& profile, const BackgroundTask& started) {
+long StartDatabaseTask(Profile& profile, const BackgroundTask& started) {
   const FileLock lock = LockStart(profile, "start_lock");
-  LastTask last = FindLastTask(ctx, profile);
+  LastTask last = FindLastTask(profile);
   if (last.isRunning) return last.id;
-  const long task = StartBackgroundTask(ctx, started);
-  while (FindLastTask(ctx, profile).id != task && kill(static_cast<pid_t>(task), 0) == 0) SleepMilliseconds(1);
-  last = FindLastTask(ctx, profile);
+  const long task = StartBackgroundTask(profile.GetContext(), started);
+  while (FindLastTask(profile).id != task && kill(static_cast<pid_t>(task), 0) == 0) SleepMilliseconds(1);
+  last = FindLastTask(profile);
   // It may have ended before it came to the database. If it is another one that runs, somebody else was faster.
   if (last.id == task || last.isRunning) return last.id;
-  NoteFailedStart(ctx, profile.GetDatabaseDirectory(), started, task);
+  NoteFailedStart(profile.GetContext(), profile.GetDatabaseDirectory(), started, task);
   return task;
 }
 
-std::string FetchNews(RunContext& ctx, Profile& merged) {
+std::string FetchNews(Profile& merged) {
   using Clock = std::chrono::steady_clock;
   constexpr time_t secondsBetweenLooks = 60;
   constexpr auto patienceOfPages = std::chrono::seconds(2);
-  const bool isPage = ctx.processState.servesVisitor;
+  const bool isPage = merged.GetContext().processState.servesVisitor;
   const auto begin = Clock::now();
   const auto isOld = [&](const LastTask& last) {
     return !last.isRunning && last.ended < time(nullptr) - secondsBetweenLooks;
   };
-  if (isOld(FindLastTask(ctx, merged))) {
+  if (isOld(FindLastTask(merged))) {
     const FileLock lock = LockStart(merged, "news_lock");
-    if (isOld(FindLastTask(ctx, merged))) {  // nobody was faster
-      StartDatabaseTask(ctx, merged,
-                        {.action = "update_database",
-                         .profile = std::string(merged.GetName()),
-                         .originator = readerOfDatabase,
-                         .independent = true,
-                         .isSilent = true});
+    if (isOld(FindLastTask(merged))) {  // nobody was faster
+      StartDatabaseTask(merged, {.action = "update_database",
+                                 .profile = std::string(merged.GetName()),
+                                 .originator = readerOfDatabase,
+                                 .independent = true,
+                                 .isSilent = true});
     }
   }
   for (;;) {
-    const LastTask last = FindLastTask(ctx, merged);
+    const LastTask last = FindLastTask(merged);
     if (!last.isRunning || (isPage && Clock::now() - begin > patienceOfPages)) return last.failure;
-    StopIfCancelled(ctx);
+    StopIfCancelled();
     SleepMilliseconds(10);
   }
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <filesystem>
 
+#include "base/errors.h"
 #include "base/file_trees.h"
 #include "config/installation.h"
 #include "config/sql_names.h"
@@ -68,9 +69,9 @@ class CommonMark {
     return database.GetFiles().GetDirectory() + "derived_tables.cfg";
   }
 
-  CommonMark(RunContext& ctx, SQLDatabase& database, const UpkeepPlan& plan)
+  CommonMark(SQLDatabase& database, const UpkeepPlan& plan)
       : path(GetPath(database)),
-        stored(ReadUpkeepMark(ctx, path, coveredRowsKey)),
+        stored(ReadUpkeepMark(path, coveredRowsKey)),
         current{.covered = database.GetNumRows(), .settings = DescribeTables(database.GetFiles(), plan)} {}
 
   // Another process may have brought the tables further than this one knows the main table.
@@ -79,9 +80,9 @@ class CommonMark {
   }
   bool IsMissing() const { return !stored; }
   uint64_t CountNewRows() const { return current.covered - std::min(stored ? stored->covered : 0, current.covered); }
-  void Write(RunContext& ctx, const DatabaseFiles& files, const UpkeepPlan& plan) {
+  void Write(const DatabaseFiles& files, const UpkeepPlan& plan) {
     current.settings = DescribeTables(files, plan);
-    WriteUpkeepMark(ctx, path, coveredRowsKey, current);
+    WriteUpkeepMark(path, coveredRowsKey, current);
   }
 
  private:
@@ -90,8 +91,12 @@ class CommonMark {
   UpkeepMark current;
 };
 
-bool IsUpToDate(RunContext& ctx, SQLDatabase& database, UpkeepPlan::NewGroups newGroups) {
-  return CommonMark(ctx, database, UpkeepPlan(ctx, database, newGroups)).IsUpToDate();
+bool IsUpToDate(SQLDatabase& database, UpkeepPlan::NewGroups newGroups) {
+  UpkeepPlan plan(database, newGroups);
+  if (CommonMark(database, plan).IsUpToDate()) return true;
+  if (newGroups == UpkeepPlan::Make) return false;
+  plan.xrefs.clear();  // as a full disk leaves them
+  return CommonMark(database, plan).IsUpToDate();
 }
 
 // With the lock held.
@@ -100,54 +105,66 @@ void RemoveMarks(SQLDatabase& database, const std::vector<std::string>& names) {
   for (const std::string& name : names) DeleteDirectoryTree(database.GetFiles().GetDirectory() + name);
 }
 
-void RunAll(RunContext& ctx, const std::vector<Job>& jobs, bool inThreads) {
+void RunAll(const std::vector<Job>& jobs, bool inThreads) {
   if (inThreads) return RunJobs(jobs);
-  for (const Job& job : jobs) job(ctx);
+  for (const Job& job : jobs) job();
 }
 
 // The first row of the main table that some table still needs. Rows in front of it can be on a server alone.
-rownum_t FindFirstNeededRow(RunContext& ctx, DatabaseFiles& files, const UpkeepPlan& plan, rownum_t numRows) {
+rownum_t FindFirstNeededRow(DatabaseFiles& files, const UpkeepPlan& plan, rownum_t numRows) {
   rownum_t first = numRows;
   auto take = [&](rownum_t covered) { first = std::min(first, covered > numRows ? 0 : covered); };
-  if (plan.sessions) take(CountCoveredRows(ctx, files, *plan.sessions));
-  for (const XrefTable& xref : plan.xrefs) take(CountCoveredRows(ctx, files, xref));
+  if (plan.sessions) take(CountCoveredRows(files, *plan.sessions));
+  for (const XrefTable& xref : plan.xrefs) take(CountCoveredRows(files, xref));
   return first;
 }
 
-// With the lock held.
-void UpdateAll(RunContext& ctx, SQLDatabase& database, UpkeepPlan::NewGroups newGroups) {
-  database.Refresh(ctx);
-  UpkeepPlan plan(ctx, database, newGroups);
-  CommonMark mark(ctx, database, plan);
-  if (mark.IsUpToDate()) return;
-  if (mark.IsMissing()) plan.SetIsBuild();
-
+void MakeAll(SQLDatabase& database, const UpkeepPlan& plan) {
+  RunContext& ctx = database.GetContext();
+  CommonMark mark(database, plan);
   DatabaseFiles& files = database.GetFiles();
   constexpr uint64_t fewRows = 20'000;  // they take less time than starting threads
   const bool inThreads = mark.CountNewRows() > fewRows;
-  if (database.GetFirstRowHere() > 0)
-    database.BringRowsHere(ctx, FindFirstNeededRow(ctx, files, plan, database.GetNumRows()));
+  if (database.GetFirstRowHere() > 0) database.BringRowsHere(FindFirstNeededRow(files, plan, database.GetNumRows()));
   StartProgressStep(ctx, hierarchyStep, 1);
-  RunAll(ctx, GetHierarchyJobs(plan, files), inThreads);
+  RunAll(GetHierarchyJobs(plan, files), inThreads);
   StartProgressStep(ctx, otherStep, 1);
   std::vector<Job> others = GetXrefJobs(plan, files);
-  if (plan.sessions) others.push_back([&](RunContext& ctx) { UpdateSessionTable(ctx, files, *plan.sessions); });
+  if (plan.sessions) others.push_back([&] { UpdateSessionTable(files, *plan.sessions); });
   constexpr uint64_t manyRows = 10'000'000;  // each table takes up to a gigabyte of memory: one after the other
-  RunAll(ctx, others, inThreads && mark.CountNewRows() < manyRows);
+  RunAll(others, inThreads && mark.CountNewRows() < manyRows);
   FinishProgressStep(ctx, otherStep);
-  mark.Write(ctx, files, plan);
+  mark.Write(files, plan);
 }
 
-void BringUpToDate(RunContext& ctx, SQLDatabase& database, UpkeepPlan::NewGroups newGroups) {
-  if (IsUpToDate(ctx, database, newGroups)) return;  // also for those who have the tables in use
+// With the lock held.
+void UpdateAll(SQLDatabase& database, UpkeepPlan::NewGroups newGroups) {
+  database.Refresh();
+  if (IsUpToDate(database, newGroups)) return;
+  UpkeepPlan plan(database, newGroups);
+  if (CommonMark(database, plan).IsMissing()) plan.SetIsBuild();
+  try {
+    MakeAll(database, plan);
+  } catch (const WriteError&) {
+    // Reports can do without the totals of groups, whose files leave room for the rest. The next update makes them
+    // anew.
+    if (newGroups == UpkeepPlan::Make || plan.xrefs.empty()) throw;
+    for (const XrefTable& xref : plan.xrefs) DeleteXrefTable(database.GetFiles(), xref);
+    plan.xrefs.clear();
+    MakeAll(database, plan);
+  }
+}
+
+void BringUpToDate(SQLDatabase& database, UpkeepPlan::NewGroups newGroups) {
+  if (IsUpToDate(database, newGroups)) return;  // also for those who have the tables in use
   const FileLock lock = LockDerivedTables(database.GetProfile());
-  UpdateAll(ctx, database, newGroups);
+  UpdateAll(database, newGroups);
 }
 
 }  // namespace
 
-void UpdateDerivedTables(RunContext& ctx, SQLDatabase& database) {
-  BringUpToDate(ctx, database, UpkeepPlan::Make);
+void UpdateDerivedTables(SQLDatabase& database) {
+  BringUpToDate(database, UpkeepPlan::Make);
 }
 
 FileLock LockDerivedTables(const Profile& profile) {
@@ -174,25 +191,24 @@ void ChangeRowNumbers(SQLDatabase& database, const std::function<void()>& change
   change();
 }
 
-static void BringAllRowsHere(RunContext& ctx, SQLDatabase& database) {
+static void BringAllRowsHere(SQLDatabase& database) {
   const FileLock lock = LockDerivedTables(database.GetProfile());
-  database.Refresh(ctx);
-  database.BringRowsHere(ctx, 0);
+  database.Refresh();
+  database.BringRowsHere(0);
 }
 
-DerivedTablesInUse::DerivedTablesInUse(RunContext& ctx, SQLDatabase& database, Rows rows)
-    : lock(database.derivedTablesLock.lock()) {
+DerivedTablesInUse::DerivedTablesInUse(SQLDatabase& database, Rows rows) : lock(database.derivedTablesLock.lock()) {
   if (lock) return;
   auto newLock = std::make_shared<FileLock>(FileLock::LockLater, GetLockPath(database.GetProfile()), FileLock::Shared);
   while (true) {
     newLock->Acquire();
-    database.Refresh(ctx);
-    const bool isUpToDate = IsUpToDate(ctx, database, UpkeepPlan::LeaveToUpdates);
+    database.Refresh();
+    const bool isUpToDate = IsUpToDate(database, UpkeepPlan::LeaveToUpdates);
     const bool lacksRows = rows == AllRows && database.GetFirstRowHere() > 0;
     if (isUpToDate && !lacksRows) break;
     newLock->Release();
-    if (!isUpToDate) BringUpToDate(ctx, database, UpkeepPlan::LeaveToUpdates);
-    if (lacksRows) BringAllRowsHere(ctx, database);
+    if (!isUpToDate) BringUpToDate(database, UpkeepPlan::LeaveToUpdates);
+    if (lacksRows) BringAllRowsHere(database);
   }
   database.derivedTablesLock = lock = std::move(newLock);
 }
@@ -218,14 +234,14 @@ std::vector<uint32_t> ReadItemsAbove(SQLDatabase& database, int field) {
   return above;
 }
 
-XrefGroupsBySize ListXrefGroups(RunContext& ctx, SQLDatabase& database) {
+XrefGroupsBySize ListXrefGroups(SQLDatabase& database) {
   XrefGroupsBySize groups;
   for (size_t i = 0; i < GetXrefGroupCount(database.GetProfile()); i++) {
     const XrefGroup& group = GetXrefGroup(database.GetProfile(), i);
     if (group.disabled) continue;
     const XrefTable table = GetXrefTable(database, group);
-    if (group.isForReports && CountCoveredRows(ctx, database.GetFiles(), table) == 0) continue;  // not made yet
-    groups.emplace(std::pair(group.isForReports, CountXrefRows(ctx, database.GetFiles(), table)), &group);
+    if (CountCoveredRows(database.GetFiles(), table) == 0) continue;  // not made yet
+    groups.emplace(std::pair(group.isForReports, CountXrefRows(database.GetFiles(), table)), &group);
   }
   return groups;
 }

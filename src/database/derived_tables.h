@@ -9,7 +9,6 @@
 
 #include "base/file_lock.h"
 
-class RunContext;
 class DatabaseFieldDef;
 class Profile;
 class SQLDatabase;
@@ -21,7 +20,7 @@ struct XrefGroup;
 // an update left unfinished is done by whoever needs it next.
 
 // Brings all tables up to date.
-void UpdateDerivedTables(RunContext& ctx, SQLDatabase& database);
+void UpdateDerivedTables(SQLDatabase& database);
 // The steps in which it shows its progress.
 std::vector<std::string> GetDerivedTableSteps();
 
@@ -41,7 +40,7 @@ class DerivedTablesInUse {
  public:
   // With AllRows the rows of the main table are here, too, and not only on a server.
   enum Rows { AnyRows, AllRows };
-  DerivedTablesInUse(RunContext& ctx, SQLDatabase& database, Rows rows = AnyRows);
+  explicit DerivedTablesInUse(SQLDatabase& database, Rows rows = AnyRows);
 
  private:
   std::shared_ptr<FileLock> lock;  // one for all that have the tables of the database object in use
@@ -62,7 +61,7 @@ std::vector<uint32_t> ReadItemsAbove(SQLDatabase& database, int field);
 // The groups whose tables are there, by the number of their rows. Those for reports come last: they lack the totals of
 // levels, which others need not add up.
 using XrefGroupsBySize = std::multimap<std::pair<bool, uint64_t>, const XrefGroup*>;
-XrefGroupsBySize ListXrefGroups(RunContext& ctx, SQLDatabase& database);
+XrefGroupsBySize ListXrefGroups(SQLDatabase& database);
 // The group with the smallest table that has all of these fields, and where it is asked for the number of log entries;
 // null when none has. The flags are by the numbers of the database fields.
 const XrefGroup* FindSmallestXrefGroup(const XrefGroupsBySize& groups, const std::vector<bool>& fields,

@@ -37,12 +37,15 @@ void DirectoryBeside::PutInPlace(const char* subdirectory) {
 
 void DirectoryBeside::RemoveAbandoned(const std::string& target) {
   const std::string plainTarget = WithoutFinalSlash(target);
-  // Where two directories cannot change places at once, a process that was killed may have left the old one there.
-  if (!FileExists(plainTarget)) return;
   const size_t nameStart = plainTarget.rfind('/') + 1;
-  const std::string beginning = "." + plainTarget.substr(nameStart) + ".";
+  const std::string name = plainTarget.substr(nameStart);
+  const bool hasTarget = FileExists(plainTarget);
   for (const DirectoryEntry& entry : ListDirectoryEntries(plainTarget.substr(0, nameStart))) {
-    const bool isOne = entry.isDirectory && IsHiddenSiblingName(entry.name) && entry.name.starts_with(beginning);
-    if (isOne && !FileWatch::IsHeld(entry.path)) DeleteDirectoryTree(entry.path, {.raiseOnFailure = false});
+    const bool isOne = entry.isDirectory && IsHiddenSiblingName(entry.name) && entry.name.starts_with("." + name + ".");
+    // Where two directories cannot change places at once, a process that was killed may have left the old one there.
+    // One that was on its way into place still has it in a subdirectory.
+    const bool mayBeOld = !hasTarget && !FileExists(entry.path + "/" + name);
+    if (isOne && !mayBeOld && !FileWatch::IsHeld(entry.path))
+      DeleteDirectoryTree(entry.path, {.raiseOnFailure = false});
   }
 }

@@ -5,8 +5,6 @@
 #include "engine/tables/file_watch.h"
 #include "tasks/safe_points.h"
 
-class RunContext;
-
 // A new directory beside another path, for what is to take the place of that one when it is complete. What is still in
 // it at the end is deleted.
 class DirectoryBeside {

@@ -28,14 +28,14 @@ void MakeFieldIndex(SQLDatabase& database, LocalFileTable& mainTable, const Main
   mainTable.GetIndices().Update(column.name);
 }
 
-void UpdateFieldIndices(RunContext& ctx, SQLDatabase& database) {
+void UpdateFieldIndices(SQLDatabase& database) {
   if (database.IsOnServer()) return;
   const bool addsMissing = HasFieldIndices(database.GetProfile());
-  if (addsMissing) StartProgressStep(ctx, indexingStep, 1);
+  if (addsMissing) StartProgressStep(database.GetContext(), indexingStep, 1);
   const std::unique_ptr<LocalFileTable> table = database.OpenMainTable();
   for (const MainTableColumn& column : GetIndexedColumns(database.GetFields())) {
-    StopIfCancelled(ctx);
+    StopIfCancelled();
     if (!table->GetIndices().Update(column.name) && addsMissing) MakeFieldIndex(database, *table, column);
   }
-  if (addsMissing) FinishProgressStep(ctx, indexingStep);
+  if (addsMissing) FinishProgressStep(database.GetContext(), indexingStep);
 }

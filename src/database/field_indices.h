@@ -5,7 +5,6 @@
 #include "database/main_table.h"
 
 class LocalFileTable;
-class RunContext;
 class SQLDatabase;
 
 // The indices of the main table. Reports and queries use them to find the entries with a rare item, whoever made them.
@@ -16,6 +15,6 @@ std::vector<MainTableColumn> GetIndexedColumns(const DatabaseFieldSet& fields);
 void MakeFieldIndex(SQLDatabase& database, LocalFileTable& mainTable, const MainTableColumn& column);
 // Brings all that exist up to date, so that no report has to. Where the profile wants an index of each field, those
 // that are missing are made.
-void UpdateFieldIndices(RunContext& ctx, SQLDatabase& database);
+void UpdateFieldIndices(SQLDatabase& database);
 
 constexpr const char* indexingStep = "indexing_main_table";  // in which they show their progress

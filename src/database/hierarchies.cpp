@@ -53,9 +53,9 @@ void AddPair(LocalFileTable& table, uint32_t above, uint32_t below) {
 
 }  // namespace
 
-void UpdateHierarchy(RunContext& ctx, DatabaseFiles& files, const Hierarchy& hierarchy) {
+void UpdateHierarchy(DatabaseFiles& files, const Hierarchy& hierarchy) {
   const std::string markPath = files.GetDirectory() + hierarchy.markName;
-  UpkeepMark mark = ReadUpkeepMark(ctx, markPath, markKey).value_or(UpkeepMark());
+  UpkeepMark mark = ReadUpkeepMark(markPath, markKey).value_or(UpkeepMark());
   ItemNums& items = files.GetItems(hierarchy.field);
   const uint32_t numItems = items.GetNumItems();
   const rownum_t coveredPairs = std::max<uint64_t>(mark.covered, root) - root;
@@ -77,7 +77,7 @@ void UpdateHierarchy(RunContext& ctx, DatabaseFiles& files, const Hierarchy& hie
   std::vector<uint32_t> stored;
   ItemsAbove itemsAbove(items, hierarchy.levels);
   for (uint32_t item = static_cast<uint32_t>(mark.covered) + 1; item <= numItems; item++) {
-    if (item % itemsBetweenSafePoints == 0) StopIfCancelled(ctx);
+    if (item % itemsBetweenSafePoints == 0) StopIfCancelled();
     AddPair(*subitems, itemsAbove.Find(item), item);
     if (itemsAbove.IsStored()) stored.push_back(item);
   }
@@ -95,5 +95,5 @@ void UpdateHierarchy(RunContext& ctx, DatabaseFiles& files, const Hierarchy& hie
   mark.tableRows = bottomLevelItems->GetNumRows();
   subitems->Close();
   bottomLevelItems->Close();
-  WriteUpkeepMark(ctx, markPath, markKey, mark);
+  WriteUpkeepMark(markPath, markKey, mark);
 }

@@ -5,7 +5,6 @@
 #include "config/item_levels.h"
 
 class DatabaseFiles;
-class RunContext;
 
 // Two tables say how the items of a field lie above and below each other:
 //
@@ -21,4 +20,4 @@ struct Hierarchy {
 };
 
 // Adds the items that are new since the last call.
-void UpdateHierarchy(RunContext& ctx, DatabaseFiles& files, const Hierarchy& hierarchy);
+void UpdateHierarchy(DatabaseFiles& files, const Hierarchy& hierarchy);

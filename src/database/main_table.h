@@ -6,7 +6,6 @@
 #include "engine/tables/table_schema.h"
 
 class DatabaseFieldSet;
-class RunContext;
 
 // A row of the main table is a log entry. Its columns:
 //

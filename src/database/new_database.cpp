@@ -10,36 +10,35 @@
 
 namespace {
 
-std::string PreparePlace(RunContext& ctx, Profile& profile) {
+std::string PreparePlace(Profile& profile) {
   SQLDatabase::CheckKind(profile);
-  RequireOwnPlace(ctx, profile);
+  RequireOwnPlace(profile);
   ForgetDamagedInfo(profile);
-  CheckServerIsFree(ctx, profile);
+  CheckServerIsFree(profile);
   return profile.GetMainDirectory();
 }
 
 }  // namespace
 
-NewDatabase::NewDatabase(RunContext& ctx, Profile& profile)
-    : ctx(ctx),
-      profile(profile),
-      directory(PreparePlace(ctx, profile)),
+NewDatabase::NewDatabase(Profile& profile)
+    : profile(profile),
+      directory(PreparePlace(profile)),
       node(CopyProfileFor(profile, directory.GetPath())),
       newProfile(node.get()),
-      database(SQLDatabase::Create(ctx, newProfile)) {
+      database(SQLDatabase::Create(newProfile)) {
   PassServerTables(profile, newProfile);
 }
 
 NewDatabase::~NewDatabase() = default;
 
 void NewDatabase::PutInPlace() {
-  UpdateDerivedTables(ctx, *database);
+  UpdateDerivedTables(*database);
   database.reset();
   // The power may fail when the old one is gone.
   if (FileExists(profile.GetMainDirectory())) FlushChangedFiles(directory.GetPath(), 0);
-  StopIfCancelled(ctx);
+  StopIfCancelled();
   const FileLock noReaders = LockDerivedTables(profile);
-  RequireOwnPlace(ctx, profile);  // another profile may have taken it meanwhile
+  RequireOwnPlace(profile);  // another profile may have taken it meanwhile
   directory.PutInPlace("main");
   profile.GetDatabaseInfo().Refresh();
 }

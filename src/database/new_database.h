@@ -13,7 +13,7 @@ class SQLDatabase;
 class NewDatabase {
  public:
   // Raises when the profile cannot have a database there, or on the server that it names.
-  NewDatabase(RunContext& ctx, Profile& profile);
+  explicit NewDatabase(Profile& profile);
   ~NewDatabase();
 
   // Without rows at first. Its profile is a copy, which leads to the new place.
@@ -23,7 +23,6 @@ class NewDatabase {
   void PutInPlace();
 
  private:
-  RunContext& ctx;
   Profile& profile;
   DirectoryBeside directory;
   const OwnedNode node;

@@ -6,24 +6,13 @@
 
 #include "base/errors.h"
 #include "base/threads.h"
-#include "config/process_state.h"
-#include "config/run_context.h"
-
-void RunWithOwnContext(const Job& job) {
-  ProcessState state;
-  RunContext ctx(state);
-  TranslateExceptions([&] {
-    state.SetUpRoot(ctx);
-    job(ctx);
-  });
-}
 
 void RunJobs(const std::vector<Job>& jobs) {
   std::atomic<size_t> next = 0;
   const size_t numThreads = std::min<size_t>(jobs.size(), std::thread::hardware_concurrency());
   RunSideBySide(numThreads, [&](size_t) {
-    RunWithOwnContext([&](RunContext& own) {
-      for (size_t job; (job = next++) < jobs.size();) jobs[job](own);
+    TranslateExceptions([&] {
+      for (size_t job; (job = next++) < jobs.size();) jobs[job]();
     });
   });
 }

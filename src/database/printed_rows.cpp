@@ -94,13 +94,13 @@ void PrintRows(LocalFileTable& table, const LineSink& print) {
   }
 }
 
-std::string PrintQuery(RunContext& ctx, Profile& profile, const std::string& statement, const LineSink& print) {
+std::string PrintQuery(Profile& profile, const std::string& statement, const LineSink& print) {
   if (KSQLQuery(statement).queryType != KSQLQueryType::Select) throw Error("$lang_messages.ERROR_ONLY_SELECT");
   if (profile.IsMerged()) throw Error("$lang_messages.ERROR_SUBPROFILE_IS_MERGED", {profile.GetName()});
-  SQLDatabase database(ctx, profile, DatabaseFiles::ReadOnly);
-  std::string numbering = database.ReadRowNumbering(ctx);
-  PrintRows(*database.Query(ctx, statement), print);
-  if (database.ReadRowNumbering(ctx) != numbering)
+  SQLDatabase database(profile, DatabaseFiles::ReadOnly);
+  std::string numbering = database.ReadRowNumbering();
+  PrintRows(*database.Query(statement), print);
+  if (database.ReadRowNumbering() != numbering)
     throw Error("$lang_messages.ERROR_DATABASE_REPLACED", {profile.GetName()});
   return numbering;
 }

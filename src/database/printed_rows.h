@@ -22,7 +22,7 @@ void PrintRows(LocalFileTable& table, const LineSink& print);
 
 // The same for what a "select" finds in the database of a profile; no other statement is run. Returns the numbering of
 // its rows (see SQLDatabase::ReadRowNumbering) and raises when that changes meanwhile.
-std::string PrintQuery(RunContext& ctx, Profile& profile, const std::string& statement, const LineSink& print);
+std::string PrintQuery(Profile& profile, const std::string& statement, const LineSink& print);
 
 constexpr std::string_view printedHeader = "HEADER:";
 

@@ -140,8 +140,8 @@ PageView ReadBack(const char* row, LocalFileTable& sessions, bool logGivesIds) {
 
 // The sessions of several parts have to be put in order. They wait in a table of their own, which sorts any number of
 // rows, and brings them into the sessions in the end.
-void WriteSortedParts(RunContext& ctx, DatabaseFiles& files, PageViewParts& views, size_t numParts,
-                      const SessionSource& source, LocalFileTable& sessions) {
+void WriteSortedParts(DatabaseFiles& files, PageViewParts& views, size_t numParts, const SessionSource& source,
+                      LocalFileTable& sessions) {
   TableSchema columns = sessionColumns;
   columns.push_back(MakeColumn("first_loadorder", "int64"));
   auto unsorted = NewLocalFileTable(files, columns, std::string(sessions.GetName()) + "_new");
@@ -159,7 +159,7 @@ void WriteSortedParts(RunContext& ctx, DatabaseFiles& files, PageViewParts& view
   unsorted->Sort({{End, SortType::Integer}, {FirstLoadOrder, SortType::Integer}});
 
   int64_t id = 0, lastSession = 0;
-  ForEachBlock(ctx, *unsorted, {}, [&](const char* row, rownum_t, size_t count) {
+  ForEachBlock(*unsorted, {}, [&](const char* row, rownum_t, size_t count) {
     for (size_t i = 0; i < count; i++, row += unsorted->GetRowSize()) {
       int64_t session = ReadIntCell(row, unsorted->GetColumn(FirstLoadOrder));
       char* added = sessions.AddRows(1);
@@ -171,10 +171,9 @@ void WriteSortedParts(RunContext& ctx, DatabaseFiles& files, PageViewParts& view
   });
 }
 
-void WriteSessions(RunContext& ctx, DatabaseFiles& files, PageViewParts& views, const SessionSource& source,
-                   LocalFileTable& sessions) {
+void WriteSessions(DatabaseFiles& files, PageViewParts& views, const SessionSource& source, LocalFileTable& sessions) {
   const size_t numParts = views.Finish();
-  if (numParts > 1) return WriteSortedParts(ctx, files, views, numParts, source, sessions);
+  if (numParts > 1) return WriteSortedParts(files, views, numParts, source, sessions);
   std::vector<PageView> all = views.TakePart(0);
   SessionWriter writer(sessions, source.rules, !source.sessionId.empty());
   for (const FoundSession& session : FindSessions(all, source.rules)) writer.Write(all, session);
@@ -191,12 +190,12 @@ rownum_t FindFirstChanged(LocalFileTable& sessions, uint32_t earliestNew, const 
 }
 
 // Makes sessions of the page views in these rows, and makes those anew to which they belong.
-void AddRows(RunContext& ctx, DatabaseFiles& files, LocalFileTable& mainTable, RowRange rows,
-             const SessionSource& source, LocalFileTable& sessions) {
+void AddRows(DatabaseFiles& files, LocalFileTable& mainTable, RowRange rows, const SessionSource& source,
+             LocalFileTable& sessions) {
   const PageViewReader reader(source, mainTable);
   PageViewParts views(files.GetDirectory() + sessionMarkName + ".views", source.mostInMemory);
   uint32_t earliest = std::numeric_limits<uint32_t>::max();
-  ForEachBlock(ctx, mainTable, rows, [&](const char* row, rownum_t first, size_t count) {
+  ForEachBlock(mainTable, rows, [&](const char* row, rownum_t first, size_t count) {
     for (rownum_t i = first; i < first + count; i++, row += mainTable.GetRowSize()) {
       if (!reader.IsPageView(row)) continue;
       const PageView view = reader.Read(row, i);
@@ -206,12 +205,12 @@ void AddRows(RunContext& ctx, DatabaseFiles& files, LocalFileTable& mainTable, R
   });
   if (views.IsEmpty()) return;
   const rownum_t firstChanged = FindFirstChanged(sessions, earliest, source.rules);
-  ForEachBlock(ctx, sessions, {firstChanged}, [&](const char* row, rownum_t, size_t count) {
+  ForEachBlock(sessions, {firstChanged}, [&](const char* row, rownum_t, size_t count) {
     for (size_t i = 0; i < count; i++, row += sessions.GetRowSize())
       views.Add(ReadBack(row, sessions, !source.sessionId.empty()));
   });
   sessions.CutRows(firstChanged);
-  WriteSessions(ctx, files, views, source, sessions);
+  WriteSessions(files, views, source, sessions);
 }
 
 // The end of the rows that are added together: as many as fit into memory, if the log goes on in the order of time
@@ -237,17 +236,17 @@ std::string SessionSource::Describe() const {
   return text;
 }
 
-static UpkeepMark ReadMark(RunContext& ctx, DatabaseFiles& files, const SessionSource& source) {
-  return ReadMarkOfTable(ctx, files, sessionMarkName, "sessions", source.Describe());
+static UpkeepMark ReadMark(DatabaseFiles& files, const SessionSource& source) {
+  return ReadMarkOfTable(files, sessionMarkName, "sessions", source.Describe());
 }
 
-uint64_t CountCoveredRows(RunContext& ctx, DatabaseFiles& files, const SessionSource& source) {
-  return ReadMark(ctx, files, source).covered;
+uint64_t CountCoveredRows(DatabaseFiles& files, const SessionSource& source) {
+  return ReadMark(files, source).covered;
 }
 
-void UpdateSessionTable(RunContext& ctx, DatabaseFiles& files, const SessionSource& source) {
+void UpdateSessionTable(DatabaseFiles& files, const SessionSource& source) {
   const std::string markPath = files.GetDirectory() + sessionMarkName;
-  UpkeepMark mark = ReadMark(ctx, files, source);
+  UpkeepMark mark = ReadMark(files, source);
   auto mainTable = OpenLocalFileTable(files, "main_table", true);
   const rownum_t numRows = mainTable->GetNumRows();
   const bool isUsable = !mark.settings.empty() && mark.covered <= numRows;
@@ -261,11 +260,11 @@ void UpdateSessionTable(RunContext& ctx, DatabaseFiles& files, const SessionSour
 
   for (rownum_t first = mark.covered; first < numRows;) {
     const rownum_t end = FindEndOfStep(*mainTable, first, source);
-    AddRows(ctx, files, *mainTable, {first, end}, source, *sessions);
+    AddRows(files, *mainTable, {first, end}, source, *sessions);
     first = end;
   }
   mark.covered = numRows;
   mark.tableRows = sessions->GetNumRows();
   sessions->Close();
-  WriteUpkeepMark(ctx, markPath, coveredRowsKey, mark);
+  WriteUpkeepMark(markPath, coveredRowsKey, mark);
 }

@@ -5,7 +5,6 @@
 #include "database/sessions.h"
 
 class DatabaseFiles;
-class RunContext;
 
 // In the directory of the database: says how far the sessions go.
 inline constexpr const char* sessionMarkName = "session_table_info.cfg";
@@ -41,6 +40,6 @@ struct SessionSource {
 // one row, with begin, end, user and last page; all else is 0, but for an id from the log, which is negative then. The
 // rows of a session stand together. The sessions are in the order of their ends, so an update needs to make anew only
 // the last ones.
-void UpdateSessionTable(RunContext& ctx, DatabaseFiles& files, const SessionSource& source);
+void UpdateSessionTable(DatabaseFiles& files, const SessionSource& source);
 // The rows of the main table, from the first one on, that the next update will not read.
-uint64_t CountCoveredRows(RunContext& ctx, DatabaseFiles& files, const SessionSource& source);
+uint64_t CountCoveredRows(DatabaseFiles& files, const SessionSource& source);

@@ -23,12 +23,12 @@ std::unique_ptr<LocalFileTable> OpenToContinue(DatabaseFiles& files, std::string
   return table;
 }
 
-void ForEachBlock(RunContext& ctx, const LocalFileTable& table, RowRange range, const RowBlockBody& body) {
+void ForEachBlock(const LocalFileTable& table, RowRange range, const RowBlockBody& body) {
   constexpr rownum_t rowsAtOnce = 2048;
   std::vector<char> buffer;
   const rownum_t end = std::min(range.end, table.GetNumRows());
   for (rownum_t first = range.first; first < end; first += rowsAtOnce) {
-    StopIfCancelled(ctx);
+    StopIfCancelled();
     const size_t count = std::min(rowsAtOnce, end - first);
     const char* rows = table.ReadRows(first, count, buffer);
     if (!rows) throw Error("$lang_messages.ERROR_READING_MAPPED_FILE", {table.GetName(), SystemErrorText(errno)});

@@ -5,10 +5,10 @@
 #include "database/field_indices.h"
 #include "database/server/server_tables.h"
 
-void UpdateAllTables(RunContext& ctx, SQLDatabase& database) {
-  UpdateDerivedTables(ctx, database);
-  UpdateServerTables(ctx, database);
-  UpdateFieldIndices(ctx, database);
+void UpdateAllTables(SQLDatabase& database) {
+  UpdateDerivedTables(database);
+  UpdateServerTables(database);
+  UpdateFieldIndices(database);
 }
 
 std::vector<std::string> GetUpkeepSteps(const Profile& profile) {

@@ -1,47 +1,43 @@
 #include "database/upkeep_mark.h"
 
+#include "base/cfg_entry.h"
 #include "base/directories.h"
 #include "base/errors.h"
 #include "base/files.h"
-#include "config/cfg_reader.h"
-#include "config/cfg_writer.h"
-#include "config/node_access.h"
 #include "database/table_access.h"
 #include "engine/items/database_files.h"
 
-std::optional<UpkeepMark> ReadUpkeepMark(RunContext& ctx, const std::string& path, const char* key) {
-  std::optional<std::string> text = ReadFileIfExists(path);
+std::optional<UpkeepMark> ReadUpkeepMark(const std::string& path, const char* key) {
+  const std::optional<std::string> text = ReadFileIfExists(path);
   if (!text) return std::nullopt;
-  OwnedNode node(NewNode(ctx, nullptr, "progress"));
+  CfgEntry entry;
   try {
-    ReadConfigFromString(node.get(), *text, path);
+    entry = ReadCfgEntry(*text, path);
   } catch (const Error&) {
     return std::nullopt;  // as after a power failure: what it speaks of is made anew
   }
-  auto number = [&](const char* name) -> uint64_t {
-    ConfigNode* value = node->FindSubnode(name);
-    return value ? value->GetUint64Value() : 0;
+  const auto number = [&](const char* name) -> uint64_t {
+    return strtoull(std::string(entry.Get(name)).c_str(), nullptr, 10);
   };
   return UpkeepMark{.covered = number(key),
                     .tableRows = number("table_rows"),
                     .mergedRows = number("merged_rows"),
-                    .settings = std::string(OptionText(node.get(), "settings"))};
+                    .settings = std::string(entry.Get("settings"))};
 }
 
-void WriteUpkeepMark(RunContext& ctx, const std::string& path, const char* key, const UpkeepMark& mark,
-                     bool waitForDisk) {
-  OwnedNode node(NewNode(ctx, nullptr, "progress"));
-  SetNodeInt(node.get(), key, static_cast<int64_t>(mark.covered));
-  SetNodeInt(node.get(), "table_rows", static_cast<int64_t>(mark.tableRows));
-  if (mark.mergedRows != 0) SetNodeInt(node.get(), "merged_rows", static_cast<int64_t>(mark.mergedRows));
-  if (!mark.settings.empty()) SetNodeString(node.get(), "settings", mark.settings);
+void WriteUpkeepMark(const std::string& path, const char* key, const UpkeepMark& mark, bool waitForDisk) {
+  CfgEntry entry{"progress", "", {}};
+  entry.Add(key, std::to_string(mark.covered));
+  entry.Add("table_rows", std::to_string(mark.tableRows));
+  if (mark.mergedRows != 0) entry.Add("merged_rows", std::to_string(mark.mergedRows));
+  if (!mark.settings.empty()) entry.Add("settings", mark.settings);
   CreateParentDirectories(path);
-  (waitForDisk ? WriteStringToFile : WriteTemporaryFile)(ToConfigText(node.get()) + "\n", path);
+  (waitForDisk ? WriteStringToFile : WriteTemporaryFile)(entry.ToText() + "\n", path);
 }
 
-UpkeepMark ReadMarkOfTable(RunContext& ctx, DatabaseFiles& files, const std::string& markName, std::string_view table,
+UpkeepMark ReadMarkOfTable(DatabaseFiles& files, const std::string& markName, std::string_view table,
                            const std::string& settings) {
-  const UpkeepMark mark = ReadUpkeepMark(ctx, files.GetDirectory() + markName, coveredRowsKey).value_or(UpkeepMark());
+  const UpkeepMark mark = ReadUpkeepMark(files.GetDirectory() + markName, coveredRowsKey).value_or(UpkeepMark());
   const bool isUsable = mark.settings == settings && HasRows(files, table, mark.tableRows);
   return isUsable ? mark : UpkeepMark();
 }

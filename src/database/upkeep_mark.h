@@ -6,7 +6,6 @@
 #include <string_view>
 
 class DatabaseFiles;
-class RunContext;
 
 // What a table that is made from others notes about itself, in a file of its own. The mark is written last: a table
 // without one is made anew, and rows behind the marked ones were left by a run that was killed.
@@ -20,11 +19,11 @@ struct UpkeepMark {
 inline constexpr const char* coveredRowsKey = "last_main_table_line_number_processed_plus_one";
 
 // The key is the name of `covered` in the file. Nothing when there is no such file, or it is damaged.
-std::optional<UpkeepMark> ReadUpkeepMark(RunContext& ctx, const std::string& path, const char* key);
-void WriteUpkeepMark(RunContext& ctx, const std::string& path, const char* key, const UpkeepMark& mark,
+std::optional<UpkeepMark> ReadUpkeepMark(const std::string& path, const char* key);
+void WriteUpkeepMark(const std::string& path, const char* key, const UpkeepMark& mark,
                      bool waitForDisk = false);
 
 // The mark, in the directory of the database, of a table that is made from the main table by these settings. An empty
 // one when the table has to be made anew.
-UpkeepMark ReadMarkOfTable(RunContext& ctx, DatabaseFiles& files, const std::string& markName, std::string_view table,
+UpkeepMark ReadMarkOfTable(DatabaseFiles& files, const std::string& markName, std::string_view table,
                            const std::string& settings);

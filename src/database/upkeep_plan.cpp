@@ -89,7 +89,7 @@ XrefTable GetXrefTable(SQLDatabase& database, const XrefGroup& group) {
   return table;
 }
 
-UpkeepPlan::UpkeepPlan(RunContext& ctx, SQLDatabase& database, NewGroups newGroups) {
+UpkeepPlan::UpkeepPlan(SQLDatabase& database, NewGroups newGroups) {
   const DatabaseFieldSet& fields = database.GetFields();
   for (int field = 0; field < static_cast<int>(fields.GetNumFields()); field++) {
     if (HasHierarchy(fields, field)) hierarchies.push_back(GetHierarchy(database, field));
@@ -99,7 +99,7 @@ UpkeepPlan::UpkeepPlan(RunContext& ctx, SQLDatabase& database, NewGroups newGrou
     if (group.disabled) continue;
     XrefTable table = GetXrefTable(database, group);
     const bool canWait = group.isForReports && CanWait(database, newGroups);
-    if (canWait && CountCoveredRows(ctx, database.GetFiles(), table) == 0) continue;
+    if (canWait && CountCoveredRows(database.GetFiles(), table) == 0) continue;
     xrefs.push_back(std::move(table));
   }
   if (fields.AreSessionsPossible()) sessions = GetSessionSource(database);
@@ -117,8 +117,7 @@ std::string UpkeepPlan::Describe() const {
 
 std::vector<Job> GetHierarchyJobs(const UpkeepPlan& plan, DatabaseFiles& files) {
   std::vector<Job> jobs;
-  for (const Hierarchy& hierarchy : plan.hierarchies)
-    jobs.push_back([&](RunContext& ctx) { UpdateHierarchy(ctx, files, hierarchy); });
+  for (const Hierarchy& hierarchy : plan.hierarchies) jobs.push_back([&] { UpdateHierarchy(files, hierarchy); });
   return jobs;
 }
 
@@ -127,12 +126,11 @@ std::vector<Job> GetXrefJobs(const UpkeepPlan& plan, DatabaseFiles& files, Spare
   std::vector<const XrefTable*> byDay;
   for (const XrefTable& xref : plan.xrefs) {
     if (xref.day.empty()) {
-      jobs.push_back([&, spare](RunContext& ctx) { UpdateXrefTables(ctx, files, {&xref}, spare); });
+      jobs.push_back([&, spare] { UpdateXrefTables(files, {&xref}, spare); });
     } else {
       byDay.push_back(&xref);
     }
   }
-  if (!byDay.empty())
-    jobs.push_back([&files, byDay, spare](RunContext& ctx) { UpdateXrefTables(ctx, files, byDay, spare); });
+  if (!byDay.empty()) jobs.push_back([&files, byDay, spare] { UpdateXrefTables(files, byDay, spare); });
   return jobs;
 }

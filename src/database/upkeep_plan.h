@@ -17,7 +17,7 @@ struct XrefGroup;
 struct UpkeepPlan {
   // A new group for reports needs all log entries once more. Updates do that, pages do without the group until then.
   enum NewGroups { Make, LeaveToUpdates };
-  UpkeepPlan(RunContext& ctx, SQLDatabase& database, NewGroups newGroups = Make);
+  explicit UpkeepPlan(SQLDatabase& database, NewGroups newGroups = Make);
 
   std::vector<Hierarchy> hierarchies;
   std::vector<XrefTable> xrefs;  // of the groups that are not disabled

@@ -33,12 +33,11 @@ XrefGroup ReadGroup(ConfigNode* node, const DatabaseFieldSet& fields, size_t ind
 }
 
 void XrefGroups::Load(Profile& profile) {
-  RunContext& ctx = profile.GetContext();
   groups.clear();
   ConfigNode* node = profile.GetNode()->GetSubnodeByPath("database.cross_reference_groups");
   for (ConfigNode* group : node ? node->Subnodes() : std::vector<ConfigNode*>())
     groups.push_back(ReadGroup(group, profile.GetDatabaseFields(), groups.size()));
-  if (hooks.groupsForReports) hooks.groupsForReports(ctx, profile, groups);
+  if (hooks.groupsForReports) hooks.groupsForReports(profile, groups);
 }
 
 }  // namespace

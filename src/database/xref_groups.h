@@ -6,7 +6,6 @@
 
 class DatabaseFieldSet;
 class Profile;
-class RunContext;
 
 // A cross-reference group: database fields whose totals are kept ready in a table. The profile describes them under
 // "database.cross_reference_groups". Where the log entries are many or lie on a server, the reports of the profile add

@@ -173,9 +173,8 @@ Trees OpenTrees(DatabaseFiles& files, const XrefTable& xref) {
 // Adds the rows of a group's table, with their sets.
 class RowMerger {
  public:
-  RowMerger(RunContext& ctx, const XrefTable& xref, LocalFileTable& table)
-      : ctx(ctx),
-        members(GetMembers(xref)),
+  RowMerger(const XrefTable& xref, LocalFileTable& table)
+      : members(GetMembers(xref)),
         table(table),
         columns(MakeXrefColumns(xref, table)),
         totals(OfTotals(columns)),
@@ -186,7 +185,7 @@ class RowMerger {
     totals.Clear();
     for (SetItems& items : itemsOfSets) items.Clear();
     uint32_t numRows = 0;
-    ForEachBlock(ctx, table, {}, [&](const char* row, rownum_t first, size_t count) {
+    ForEachBlock(table, {}, [&](const char* row, rownum_t first, size_t count) {
       for (rownum_t i = first; i < first + count; i++, row += table.GetRowSize()) {
         if (numParts > 1 && HashKeys(row) % numParts != part) continue;
         totals.AddRows(row, table.GetRowSize(), 1);
@@ -220,7 +219,6 @@ class RowMerger {
     return columns;
   }
 
-  RunContext& ctx;
   const std::vector<Member> members;
   LocalFileTable& table;
   XrefColumns columns;
@@ -228,14 +226,18 @@ class RowMerger {
   std::vector<SetItems> itemsOfSets;
 };
 
+std::string GetNameWhileMerging(const XrefTable& xref) {
+  return xref.name + "_merged";
+}
+
 // Each update adds rows for keys that the table already has. When it has grown to twice its size, they become one
 // again, which costs about as much as the updates did.
-uint64_t MergeRows(RunContext& ctx, DatabaseFiles& files, const XrefTable& xref) {
-  const std::string newName = xref.name + "_merged";
+uint64_t MergeRows(DatabaseFiles& files, const XrefTable& xref) {
+  const std::string newName = GetNameWhileMerging(xref);
   auto merged = NewXrefTable(files, xref, newName);
   TotalsWriter writer(xref, *merged);
   auto old = OpenLocalFileTable(files, xref.name, true);
-  RowMerger merger(ctx, xref, *old);
+  RowMerger merger(xref, *old);
   const size_t numParts = old->GetNumRows() / mostMergedRows + 1;
   for (size_t part = 0; part < numParts; part++) writer.Write(merger.MergePart(part, numParts));
   const uint64_t numRows = merged->GetNumRows();
@@ -407,7 +409,7 @@ std::vector<RowRange> DivideRows(RowRange all, rownum_t mostParts) {
 }
 
 // Adds the totals of these rows of the main table.
-void AddRowsTo(RunContext& ctx, LocalFileTable& mainTable, RowRange rows, const std::string& day, GrowingTables& tables,
+void AddRowsTo(LocalFileTable& mainTable, RowRange rows, const std::string& day, GrowingTables& tables,
                SpareTotals& spare) {
   constexpr size_t mostMemory = 128 << 20;
   const TableColumn* dayColumn = day.empty() ? nullptr : &mainTable.RequireColumn(day);
@@ -415,10 +417,10 @@ void AddRowsTo(RunContext& ctx, LocalFileTable& mainTable, RowRange rows, const 
   const size_t rowSize = mainTable.GetRowSize();
   std::vector<Job> jobs;
   for (const RowRange& part : parts) {
-    jobs.push_back([&](RunContext& ctx) {
+    jobs.push_back([&] {
       RowAdder adder(tables, mostMemory / parts.size(), spare);
       DayEnds dayEnds(dayColumn, rowSize);
-      ForEachBlock(ctx, mainTable, part, [&](const char* block, rownum_t, size_t count) {
+      ForEachBlock(mainTable, part, [&](const char* block, rownum_t, size_t count) {
         while (count > 0) {
           const size_t here = dayEnds.CountRowsToNext(block, count);
           adder.Add(block, rowSize, here);
@@ -431,14 +433,14 @@ void AddRowsTo(RunContext& ctx, LocalFileTable& mainTable, RowRange rows, const 
     });
   }
   if (jobs.size() == 1) {
-    jobs[0](ctx);
+    jobs[0]();
   } else {
     RunJobs(jobs);
   }
 }
 
-UpkeepMark ReadMark(RunContext& ctx, DatabaseFiles& files, const XrefTable& xref) {
-  return ReadMarkOfTable(ctx, files, xref.markName, xref.name, xref.Describe());
+UpkeepMark ReadMark(DatabaseFiles& files, const XrefTable& xref) {
+  return ReadMarkOfTable(files, xref.markName, xref.name, xref.Describe());
 }
 
 // Somebody may have deleted or damaged their files.
@@ -483,25 +485,24 @@ std::string XrefTable::Describe() const {
   return text;
 }
 
-void UpdateXrefTables(RunContext& ctx, DatabaseFiles& files, const std::vector<const XrefTable*>& xrefs,
-                      SpareTotals* spare) {
+void UpdateXrefTables(DatabaseFiles& files, const std::vector<const XrefTable*>& xrefs, SpareTotals* spare) {
   SpareTotals ownSpare;
   auto mainTable = OpenLocalFileTable(files, "main_table", true);
   const rownum_t numRows = mainTable->GetNumRows();
   std::vector<UpkeepMark> marks;
   std::map<uint64_t, std::vector<size_t>> lacking;  // the tables that go on at a row
   for (const XrefTable* xref : xrefs) {
-    UpkeepMark& mark = marks.emplace_back(ReadMark(ctx, files, *xref));
+    UpkeepMark& mark = marks.emplace_back(ReadMark(files, *xref));
     if (mark.covered > numRows || (mark.tableRows > 0 && !HasItsSets(files, *xref))) mark = {};
     if (mark.settings.empty() || mark.covered < numRows) lacking[mark.covered].push_back(marks.size() - 1);
   }
   auto writeMark = [&](size_t i) {
-    WriteUpkeepMark(ctx, files.GetDirectory() + xrefs[i]->markName, coveredRowsKey, marks[i]);
+    WriteUpkeepMark(files.GetDirectory() + xrefs[i]->markName, coveredRowsKey, marks[i]);
   };
   for (const auto& [firstRow, numbers] : lacking) {
     GrowingTables tables;
     for (size_t i : numbers) tables.push_back(std::make_unique<GrowingTable>(files, *xrefs[i], marks[i], *mainTable));
-    AddRowsTo(ctx, *mainTable, {firstRow, numRows}, xrefs[numbers[0]]->day, tables, spare ? *spare : ownSpare);
+    AddRowsTo(*mainTable, {firstRow, numRows}, xrefs[numbers[0]]->day, tables, spare ? *spare : ownSpare);
     for (size_t i = 0; i < numbers.size(); i++) {
       tables[i]->Close(numRows);
       writeMark(numbers[i]);
@@ -509,15 +510,21 @@ void UpdateXrefTables(RunContext& ctx, DatabaseFiles& files, const std::vector<c
   }
   for (size_t i = 0; i < xrefs.size(); i++) {
     if (marks[i].tableRows <= 2 * marks[i].mergedRows + 1000) continue;
-    marks[i].tableRows = marks[i].mergedRows = MergeRows(ctx, files, *xrefs[i]);
+    marks[i].tableRows = marks[i].mergedRows = MergeRows(files, *xrefs[i]);
     writeMark(i);
   }
 }
 
-uint64_t CountCoveredRows(RunContext& ctx, DatabaseFiles& files, const XrefTable& xref) {
-  return ReadMark(ctx, files, xref).covered;
+void DeleteXrefTable(const DatabaseFiles& files, const XrefTable& xref) {
+  DeleteFileRetry(files.GetDirectory() + xref.markName);
+  for (const std::string& name : {xref.name, GetNameWhileMerging(xref)})
+    DeleteDirectoryTree(GetTableDirectory(files, name));
 }
 
-uint64_t CountXrefRows(RunContext& ctx, const DatabaseFiles& files, const XrefTable& xref) {
-  return ReadUpkeepMark(ctx, files.GetDirectory() + xref.markName, coveredRowsKey).value_or(UpkeepMark()).tableRows;
+uint64_t CountCoveredRows(DatabaseFiles& files, const XrefTable& xref) {
+  return ReadMark(files, xref).covered;
+}
+
+uint64_t CountXrefRows(const DatabaseFiles& files, const XrefTable& xref) {
+  return ReadUpkeepMark(files.GetDirectory() + xref.markName, coveredRowsKey).value_or(UpkeepMark()).tableRows;
 }

@@ -9,7 +9,6 @@
 #include "config/database_fields.h"
 
 class DatabaseFiles;
-class RunContext;
 
 // The table of a cross-reference group has a column for each field of the group. A row holds the totals for one
 // combination of items of its keys: stored items, items at any level above them, or the root for all. One combination
@@ -35,8 +34,8 @@ struct XrefTable {
   std::string Describe() const;
 };
 
-// Keeps the memory in which the totals of tables were added up for their next rows. New memory would cost a tenth of the
-// time of a long build.
+// Keeps the memory in which the totals of tables were added up for their next rows. New memory would cost a tenth of
+// the time of a long build.
 class SpareTotals {
  public:
   SpareTotals();
@@ -51,9 +50,10 @@ class SpareTotals {
 };
 
 // Brings tables up to date. Those with the same `day` can be made together, which reads the main table once.
-void UpdateXrefTables(RunContext& ctx, DatabaseFiles& files, const std::vector<const XrefTable*>& xrefs,
-                      SpareTotals* spare = nullptr);
+void UpdateXrefTables(DatabaseFiles& files, const std::vector<const XrefTable*>& xrefs, SpareTotals* spare = nullptr);
+// Deletes a table, and what an unfinished update has left of it.
+void DeleteXrefTable(const DatabaseFiles& files, const XrefTable& xref);
 // The rows of the main table, from the first one on, that the next update will not read.
-uint64_t CountCoveredRows(RunContext& ctx, DatabaseFiles& files, const XrefTable& xref);
+uint64_t CountCoveredRows(DatabaseFiles& files, const XrefTable& xref);
 // The number of rows, 0 for a table that does not exist.
-uint64_t CountXrefRows(RunContext& ctx, const DatabaseFiles& files, const XrefTable& xref);
+uint64_t CountXrefRows(const DatabaseFiles& files, const XrefTable& xref);

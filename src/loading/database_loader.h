@@ -17,16 +17,16 @@ class LogReading;
 class DatabaseLoader {
  public:
   // With ReadMode::All a new database is made, and the old one stays until Finish.
-  DatabaseLoader(RunContext& ctx, Profile& profile, ReadMode mode);
+  DatabaseLoader(Profile& profile, ReadMode mode);
 
   // The blocks of a packer must come in their order.
-  void Add(RunContext& ctx, const std::vector<EntryBlock>& blocks, size_t packer);
+  void Add(const std::vector<EntryBlock>& blocks, size_t packer);
   // Those that the log has begun and not ended yet, for the next update.
   void RestoreCollectedEntries(LogEntries& entries);
   void KeepCollectedEntries(const LogEntries& entries) { collectedEntries = entries.WriteCollectedEntries(); }
   // After the last entry: from now on the new rows count, and the log data that they came from is known.
-  SQLDatabase& Finish(RunContext& ctx);
-  SQLDatabase& GetDatabase(RunContext& ctx);
+  SQLDatabase& Finish();
+  SQLDatabase& GetDatabase();
 
  private:
   Profile& profile;
@@ -46,7 +46,7 @@ class LoadingPacker : public EntryPacker {
   explicit LoadingPacker(DatabaseLoader& loader) : loader(loader) {}
   void RestoreCollectedEntries(LogEntries& entries) override { loader.RestoreCollectedEntries(entries); }
   void KeepCollectedEntries(const LogEntries& entries) override { loader.KeepCollectedEntries(entries); }
-  void ReachSafePoint(RunContext& ctx) override;
+  void ReachSafePoint() override;
 
  private:
   DatabaseLoader& loader;
@@ -54,5 +54,4 @@ class LoadingPacker : public EntryPacker {
 
 // Reads a round of the log data of the profile and gives it to the loader: on as many processors as its lines and
 // options allow.
-LineCounts ReadIntoDatabase(RunContext& ctx, Profile& profile, DatabaseLoader& loader, LogReading& reading,
-                            bool& goesOn);
+LineCounts ReadIntoDatabase(Profile& profile, DatabaseLoader& loader, LogReading& reading, bool& goesOn);

@@ -52,7 +52,7 @@ int GetNumberOfThreads(const Profile& profile, const std::string& method) {
 
 }  // namespace
 
-bool AreLinesIndependent(RunContext& ctx, Profile& profile) {
+bool AreLinesIndependent(Profile& profile) {
   for (const char* script :
        {"log.filter_initialization", "log.filter_initialization_syslog", "log.filter_finalization"}) {
     if (HasScript(profile, script)) return false;
@@ -61,14 +61,14 @@ bool AreLinesIndependent(RunContext& ctx, Profile& profile) {
   bool joinsLines = format.allowNewlinesInsideQuotes || !format.ignoreNewlinesAfterLogLineRegexp.empty();
   bool hasDatesBetweenLines = !profile.GetOption("log.format.global_date_regular_expression").empty();
   bool isCsv = EqualsIgnoreCase(profile.GetOption("log.miscellaneous.log_data_type"), "csv");
-  bool isWatched = ctx.processState.volatileNode->FindSubnode("exit_at_line_number");
+  bool isWatched = profile.GetContext().processState.volatileNode->FindSubnode("exit_at_line_number");
   for (Debug category : {Debug::Scripts, Debug::LogSources, Debug::Parsing, Debug::UnusedLines})
     isWatched = isWatched || IsDebugOn(category);
   if (joinsLines || hasDatesBetweenLines || isCsv || isWatched) return false;
-  return EntryPlan(ctx, profile, *GetLineLayout(profile)).linesAreIndependent;
+  return EntryPlan(profile, *GetLineLayout(profile)).linesAreIndependent;
 }
 
-std::vector<ParsingPlace> ChooseDistributedParsing(RunContext& ctx, Profile& profile) {
+std::vector<ParsingPlace> ChooseDistributedParsing(Profile& profile) {
   if (!AreThreadsOn()) return {};
   const std::string method = ToLowerASCII(profile.GetOption("log.processing.distributed.method", "auto"));
   std::vector<ParsingPlace> places;
@@ -77,5 +77,5 @@ std::vector<ParsingPlace> ChooseDistributedParsing(RunContext& ctx, Profile& pro
   } else if (const int threads = GetNumberOfThreads(profile, method); threads > 1) {
     places.resize(std::min(threads - 1, mostThreads));  // besides the one that reads and stores
   }
-  return !places.empty() && AreLinesIndependent(ctx, profile) ? places : std::vector<ParsingPlace>();
+  return !places.empty() && AreLinesIndependent(profile) ? places : std::vector<ParsingPlace>();
 }

@@ -5,7 +5,6 @@
 #include <vector>
 
 class Profile;
-class RunContext;
 
 // Where blocks of log lines are parsed.
 struct ParsingPlace {
@@ -17,8 +16,8 @@ struct ParsingPlace {
 
 // The places that the options of the profile name. None when its lines must be read one after the other, or when it
 // would not be faster.
-std::vector<ParsingPlace> ChooseDistributedParsing(RunContext& ctx, Profile& profile);
+std::vector<ParsingPlace> ChooseDistributedParsing(Profile& profile);
 
 // Whether each line says by itself what becomes of it, but for header lines. Then no script of the profile does
 // anything but to compute fields of its line.
-bool AreLinesIndependent(RunContext& ctx, Profile& profile);
+bool AreLinesIndependent(Profile& profile);

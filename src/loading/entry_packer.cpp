@@ -21,10 +21,10 @@ void EntryPacker::StartBlock(bool anew) {
   block.beginsAnew = anew;
 }
 
-void EntryPacker::PrepareFor(RunContext& ctx, const LogEntry& entry) {
+void EntryPacker::PrepareFor(const LogEntry& entry) {
   if (layout != entry.ShareLayout()) {
     layout = entry.ShareLayout();
-    plan = std::make_shared<EntryPlan>(ctx, entry.GetProfile(), *layout);
+    plan = std::make_shared<EntryPlan>(entry.GetProfile(), *layout);
     knownLines.emplace(*layout, *plan);
     StartBlock(true);
   }
@@ -33,36 +33,36 @@ void EntryPacker::PrepareFor(RunContext& ctx, const LogEntry& entry) {
                std::ranges::any_of(texts, [](const Text& text) { return text.known.IsFull(); }));
 }
 
-bool EntryPacker::AddKnown(RunContext& ctx, LogEntry& entry, EntryStage stage) {
-  PrepareFor(ctx, entry);
-  return knownLines->Pack(ctx, entry, stage, *this, blocks.back());
+bool EntryPacker::AddKnown(LogEntry& entry, EntryStage stage) {
+  PrepareFor(entry);
+  return knownLines->Pack(entry, stage, *this, blocks.back());
 }
 
-uint32_t EntryPacker::GetTextNumber(RunContext& ctx, size_t text, LogEntry& entry) {
-  std::string_view value = entry.GetFieldValue(ctx, plan->texts[text].logField).substr(0, plan->texts[text].length);
+uint32_t EntryPacker::GetTextNumber(size_t text, LogEntry& entry) {
+  std::string_view value = entry.GetFieldValue(plan->texts[text].logField).substr(0, plan->texts[text].length);
   KnownTexts::Known known = texts[text].known.Find(value);
-  if (known.isNew) texts[text].numbers.push_back(AddText(ctx, text, entry));
+  if (known.isNew) texts[text].numbers.push_back(AddText(text, entry));
   return texts[text].numbers[known.number];
 }
 
-void EntryPacker::Add(RunContext& ctx, LogEntry& entry) {
-  PrepareFor(ctx, entry);
+void EntryPacker::Add(LogEntry& entry) {
+  PrepareFor(entry);
   EntryBlock& block = blocks.back();
-  for (size_t text = 0; text < plan->texts.size(); text++) block.texts.push_back(GetTextNumber(ctx, text, entry));
+  for (size_t text = 0; text < plan->texts.size(); text++) block.texts.push_back(GetTextNumber(text, entry));
   for (EntryPlan::Number number : plan->numbers) {
-    block.numbers.push_back(PackNumber(number.kind, entry.GetValueForDatabaseField(ctx, number.field)));
+    block.numbers.push_back(PackNumber(number.kind, entry.GetValueForDatabaseField(number.field)));
   }
-  block.times.push_back(entry.Layout().databaseHasDateTime ? entry.GetDateTimeSeconds(ctx) : 0);
+  block.times.push_back(entry.Layout().databaseHasDateTime ? entry.GetDateTimeSeconds() : 0);
   block.numEntries++;
   knownLines->Learn(block);
 }
 
-uint32_t EntryPacker::AddText(RunContext& ctx, size_t text, LogEntry& entry) {
+uint32_t EntryPacker::AddText(size_t text, LogEntry& entry) {
   const DatabaseFieldSet& fields = entry.GetProfile().GetDatabaseFields();
   // A script may have changed more in this one entry.
   LogEntry& excerpt = entry.GetExcerpt(plan->texts[text].logField);
   for (int field : plan->texts[text].fields) {
-    std::string_view value = excerpt.GetValueForDatabaseField(ctx, field);
+    std::string_view value = excerpt.GetValueForDatabaseField(field);
     blocks.back().newItems[text].Add(fields.GetField(field).GetLevels().GetStoredItem(value));
   }
   return texts[text].count++;

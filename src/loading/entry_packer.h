@@ -14,10 +14,10 @@
 // Packs the entries of log lines into blocks, each text of a log only once.
 class EntryPacker : public EntrySink {
  public:
-  void Add(RunContext& ctx, LogEntry& entry) override;
-  bool AddKnown(RunContext& ctx, LogEntry& entry, EntryStage stage) override;
+  void Add(LogEntry& entry) override;
+  bool AddKnown(LogEntry& entry, EntryStage stage) override;
   // Gives one of the plan's texts in the entry the next number. It may have another one already.
-  uint32_t AddText(RunContext& ctx, size_t text, LogEntry& entry);
+  uint32_t AddText(size_t text, LogEntry& entry);
   // The entries since the last call.
   std::vector<EntryBlock> TakeBlocks();
 
@@ -28,14 +28,14 @@ class EntryPacker : public EntrySink {
     uint32_t count = 0;             // of all numbers
   };
 
-  void PrepareFor(RunContext& ctx, const LogEntry& entry);
+  void PrepareFor(const LogEntry& entry);
   void StartBlock(bool anew);
-  uint32_t GetTextNumber(RunContext& ctx, size_t text, LogEntry& entry);
+  uint32_t GetTextNumber(size_t text, LogEntry& entry);
 
   std::shared_ptr<const LineLayout> layout;  // of the last entry; null before the first one
   std::shared_ptr<const EntryPlan> plan;     // for it: the header of a log may change the fields
   std::vector<Text> texts;                   // as in the plan
   std::optional<KnownLines> knownLines;
-  std::vector<EntryBlock> blocks;            // the last one takes the next entry
-  size_t entriesOfLastBlock = 0;             // the next one will be about as long
+  std::vector<EntryBlock> blocks;  // the last one takes the next entry
+  size_t entriesOfLastBlock = 0;   // the next one will be about as long
 };

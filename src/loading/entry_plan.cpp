@@ -10,11 +10,11 @@
 
 namespace {
 
-FilterEffects FindEffects(RunContext& ctx, Profile& profile, const std::vector<LineLayout::Filter>& filters) {
+FilterEffects FindEffects(Profile& profile, const std::vector<LineLayout::Filter>& filters) {
   FilterEffects all;
   for (const LineLayout::Filter& filter : filters) {
     ConfigNode* node = filter.node.Get();
-    if (node && !filter.disabled) all += FindFilterEffects(ctx, profile, node);
+    if (node && !filter.disabled) all += FindFilterEffects(profile, node);
   }
   return all;
 }
@@ -39,9 +39,9 @@ NumberKind GetNumberKind(const DatabaseFieldDef& field) {
 
 }  // namespace
 
-EntryPlan::EntryPlan(RunContext& ctx, Profile& profile, const LineLayout& layout)
-    : parsing(FindEffects(ctx, profile, layout.parsingFilters)), filters(FindEffects(ctx, profile, layout.filters)) {
-  if (ConfigNode* preprocessor = layout.preprocessor.Get()) parsing += FindFilterEffects(ctx, profile, preprocessor);
+EntryPlan::EntryPlan(Profile& profile, const LineLayout& layout)
+    : parsing(FindEffects(profile, layout.parsingFilters)), filters(FindEffects(profile, layout.filters)) {
+  if (ConfigNode* preprocessor = layout.preprocessor.Get()) parsing += FindFilterEffects(profile, preprocessor);
   const DatabaseFieldSet& fields = profile.GetDatabaseFields();
   // The log field that decides about another one, which may be itself.
   const bool areKnown = parsing.areKnown && filters.areKnown;

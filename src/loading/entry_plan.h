@@ -19,7 +19,7 @@ enum class NumberKind {
 // once, and each line that has it again only refers to it.
 struct EntryPlan {
   EntryPlan() = default;
-  EntryPlan(RunContext& ctx, Profile& profile, const LineLayout& layout);
+  EntryPlan(Profile& profile, const LineLayout& layout);
 
   struct Text {
     int logField;

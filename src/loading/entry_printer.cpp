@@ -31,14 +31,14 @@ EntryPrinter::EntryPrinter(Profile& profile) {
   text += '\n';
 }
 
-void EntryPrinter::Add(RunContext& ctx, LogEntry& entry) {
-  entry.ApplyDefaultValues(ctx);
+void EntryPrinter::Add(LogEntry& entry) {
+  entry.ApplyDefaultValues();
   for (int field : fields) {
     if (field != fields.front()) text += delimiter;
     if (field == dateTimeField && !dateTimeFormat.empty()) {
-      AddDateTime(ctx, entry);
+      AddDateTime(entry);
     } else {
-      AddValue(entry.GetValueForDatabaseField(ctx, field));
+      AddValue(entry.GetValueForDatabaseField(field));
     }
   }
   text += '\n';
@@ -68,17 +68,17 @@ void EntryPrinter::AddValue(std::string_view value) {
   text += '"';
 }
 
-void EntryPrinter::AddDateTime(RunContext& ctx, LogEntry& entry) {
-  time_t seconds = entry.GetDateTimeSeconds(ctx);
+void EntryPrinter::AddDateTime(LogEntry& entry) {
+  time_t seconds = entry.GetDateTimeSeconds();
   tm parts;
   gmtime_r(&seconds, &parts);
   char formatted[100];
   AddValue({formatted, std::strftime(formatted, sizeof formatted, dateTimeFormat.c_str(), &parts)});
 }
 
-void EntryPrinter::ReachSafePoint(RunContext& ctx) {
+void EntryPrinter::ReachSafePoint() {
   Flush();
-  EntrySink::ReachSafePoint(ctx);
+  EntrySink::ReachSafePoint();
 }
 
 void EntryPrinter::Flush() {

@@ -12,14 +12,14 @@ class EntryPrinter : public EntrySink {
   // With a header line of the field names, unless the profile suppresses it.
   explicit EntryPrinter(Profile& profile);
 
-  void Add(RunContext& ctx, LogEntry& entry) override;
-  void ReachSafePoint(RunContext& ctx) override;
+  void Add(LogEntry& entry) override;
+  void ReachSafePoint() override;
   void Flush();
 
  private:
   bool NeedsQuotes(std::string_view value) const;
   void AddValue(std::string_view value);
-  void AddDateTime(RunContext& ctx, LogEntry& entry);
+  void AddDateTime(LogEntry& entry);
 
   std::string delimiter;
   std::array<bool, 256> endsValue{};  // the characters at which a value may be taken for ended

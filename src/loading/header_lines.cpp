@@ -30,8 +30,8 @@ bool ConcernsLinesBehind(std::string_view line, bool readsFormat) {
          (FindFormatLineKind(line, false) || line.starts_with("#Date: ") || line.starts_with("#Start-Date:\t"));
 }
 
-HeaderLines::HeaderLines(RunContext& ctx, LogEntries& entries)
-    : ctx(ctx), entries(entries), options(entries.GetProfile().Prepared<LogOptions>()) {
+HeaderLines::HeaderLines(LogEntries& entries)
+    : ctx(entries.GetContext()), entries(entries), options(entries.GetProfile().Prepared<LogOptions>()) {
   const Profile& profile = entries.GetProfile();
   globalDate = CompileOption(profile, "log.format.global_date_regular_expression");
   globalDateFilename = CompileOption(profile, "log.format.global_date_filename_regular_expression");
@@ -49,7 +49,7 @@ void HeaderLines::DeriveFields(std::string_view line, const char* kind) {
   if (line == lastHeader) return;
   lastHeader = line;
   // The date stands in a line of its own when there is one, and holds for all lines after it.
-  FormatFields fields(ctx, entries.GetProfile().GetNode());
+  FormatFields fields(entries.GetProfile().GetNode());
   DeriveFormatFromFieldsLine(fields, lastHeader, kind, !entries.GetGlobalDate().empty());
 }
 

@@ -18,7 +18,7 @@ bool ConcernsLinesBehind(std::string_view line, bool readsFormat);
 // Lines that tell about the log and are no entries: names of the columns, the date of the lines that follow, comments.
 class HeaderLines {
  public:
-  HeaderLines(RunContext& ctx, LogEntries& entries);
+  explicit HeaderLines(LogEntries& entries);
 
   void BeginFile(std::string_view pathname);
   // Whether the next line of the file is one of them. If so, what it says is done.

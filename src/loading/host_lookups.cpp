@@ -18,8 +18,8 @@ static sstring ChooseName(const DNSAnswer& answer) {
   return answer.hostName.length() >= tooLongName ? "(mint)" : answer.hostName;
 }
 
-HostLookups::HostLookups(RunContext& ctx, const Profile& profile, std::function<void(LogEntry*)> goOn)
-    : ctx(ctx), profile(profile), goOn(std::move(goOn)) {}
+HostLookups::HostLookups(const Profile& profile, std::function<void(LogEntry*)> goOn)
+    : ctx(profile.GetContext()), profile(profile), goOn(std::move(goOn)) {}
 
 void HostLookups::Add(LogEntry* entry) {
   if (!client) {
@@ -34,7 +34,7 @@ void HostLookups::Add(LogEntry* entry) {
 
 void HostLookups::Finish() {
   while (!waiting.empty()) TakeAnswers(true);
-  if (client) SaveCachedHostNames(ctx, profile);
+  if (client) SaveCachedHostNames(profile);
 }
 
 // Looks at the fields from this one on, up to an address whose name is not known yet.
@@ -48,9 +48,9 @@ void HostLookups::Continue(LogEntry* entry, int firstField) {
 
 // False when the entry has to wait for the name.
 bool HostLookups::Resolve(LogEntry* entry, int field) {
-  std::string_view address = entry->GetFieldValue(ctx, field);
+  std::string_view address = entry->GetFieldValue(field);
   if (!IsNumericIPAddress(address)) return true;
-  if (const sstring* known = LookUpCachedHostName(ctx, profile, address)) {
+  if (const sstring* known = LookUpCachedHostName(profile, address)) {
     if (field == entry->Layout().numbers.host) entry->resolvedAddress = address;
     if (*known != address) entry->SetField(field, *known);
     return true;
@@ -58,7 +58,7 @@ bool HostLookups::Resolve(LogEntry* entry, int field) {
   auto found = waiting.find(address);
   if (found == waiting.end()) {
     if (!client->SendDNSQuery(address)) {
-      StoreCachedHostName(ctx, profile, address, std::string(address), false);
+      StoreCachedHostName(profile, address, std::string(address), false);
       return true;
     }
     found = waiting.emplace(address, std::vector<WaitingEntry>()).first;
@@ -71,7 +71,7 @@ bool HostLookups::Resolve(LogEntry* entry, int field) {
 void HostLookups::TakeAnswers(bool wait) {
   if (waiting.empty()) return;
   for (const DNSAnswer& answer : client->ReadDNSResponses(ctx, wait)) {
-    StoreCachedHostName(ctx, profile, answer.address, ChooseName(answer), answer.isCertain);
+    StoreCachedHostName(profile, answer.address, ChooseName(answer), answer.isCertain);
     // An entry that goes on may begin new look-ups.
     std::vector<WaitingEntry> entries = std::move(waiting.extract(answer.address).mapped());
     waitingEntries -= entries.size();

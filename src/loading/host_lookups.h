@@ -16,7 +16,7 @@ class Profile;
 class HostLookups {
  public:
   // `goOn` gets each entry back, once all its addresses have been looked up.
-  HostLookups(RunContext& ctx, const Profile& profile, std::function<void(LogEntry*)> goOn);
+  HostLookups(const Profile& profile, std::function<void(LogEntry*)> goOn);
 
   void Add(LogEntry* entry);
   // Looks at the answers that have arrived.

@@ -109,7 +109,7 @@ std::string_view KnownLines::GetKey(const LogEntry& entry, int logField) {
   return sourceKey;
 }
 
-bool KnownLines::FindFilterResult(RunContext& ctx, LogEntry& entry) {
+bool KnownLines::FindFilterResult(LogEntry& entry) {
   key.clear();
   for (Read& read : filters.reads) {
     const Source& source = sources[read.source];
@@ -117,7 +117,7 @@ bool KnownLines::FindFilterResult(RunContext& ctx, LogEntry& entry) {
     uint32_t& value = read.valueOfSource[source.current];
     if (value == unknown) {
       LogEntry& excerpt = entry.GetExcerpt(source.logField);
-      value = read.values.Find(excerpt.GetFieldValue(ctx, read.logField)).number;
+      value = read.values.Find(excerpt.GetFieldValue(read.logField)).number;
     }
     key.append(reinterpret_cast<const char*>(&value), sizeof value);
   }
@@ -161,11 +161,11 @@ bool KnownLines::HasPlainNumbers(const LogEntry& entry) const {
       plainNumbers, [&](const PlainNumber& number) { return entry.GetLineValue(number.logField).starts_with('"'); });
 }
 
-void KnownLines::PackTexts(RunContext& ctx, LogEntry& entry, EntryPacker& packer, uint32_t* texts) {
+void KnownLines::PackTexts(LogEntry& entry, EntryPacker& packer, uint32_t* texts) {
   for (Source& source : sources) {
     if (source.text == none) continue;
     uint32_t& packed = source.packed[source.current];
-    if (packed == unknown) packed = packer.AddText(ctx, source.text, entry);
+    if (packed == unknown) packed = packer.AddText(source.text, entry);
     texts[source.text] = packed;
   }
   const Filters::Result& result = filters.results[filters.current];
@@ -181,9 +181,9 @@ void KnownLines::PackNumbers(const LogEntry& entry, EntryBlock::Number* numbers)
   }
 }
 
-bool KnownLines::Pack(RunContext& ctx, LogEntry& entry, EntryStage stage, EntryPacker& packer, EntryBlock& block) {
+bool KnownLines::Pack(LogEntry& entry, EntryStage stage, EntryPacker& packer, EntryBlock& block) {
   if (!isPossible || stage != begin) return false;
-  canLearn = !entry.IsRejectedByFormat(ctx);
+  canLearn = !entry.IsRejectedByFormat();
   if (!canLearn) return false;
   for (Source& source : sources) {
     KnownTexts::Known known = source.known.Find(GetKey(entry, source.logField));
@@ -191,11 +191,11 @@ bool KnownLines::Pack(RunContext& ctx, LogEntry& entry, EntryStage stage, EntryP
     source.current = known.number;
   }
   bool isTimeKnown = !times || FindTime(entry);
-  bool isResultKnown = FindFilterResult(ctx, entry);
+  bool isResultKnown = FindFilterResult(entry);
   if (!isTimeKnown || !isResultKnown || !HasPlainNumbers(entry)) return false;
   canLearn = false;
 
-  PackTexts(ctx, entry, packer, block.AddTexts());
+  PackTexts(entry, packer, block.AddTexts());
   PackNumbers(entry, block.AddNumbers());
   block.times.push_back(times ? times->hours[*times->current].start + times->secondsInHour : 0);
   block.numEntries++;

@@ -10,7 +10,6 @@
 
 class EntryPacker;
 class LogEntry;
-class RunContext;
 struct LineLayout;
 
 // The short road for log lines. What an entry is packed to follows from the texts in its line, mostly from one each:
@@ -23,7 +22,7 @@ class KnownLines {
 
   // Packs an entry, and leaves its fields as they are. False when nobody knows yet what the filters do with it, or its
   // time, or when the road begins at another stage.
-  bool Pack(RunContext& ctx, LogEntry& entry, EntryStage stage, EntryPacker& packer, EntryBlock& block);
+  bool Pack(LogEntry& entry, EntryStage stage, EntryPacker& packer, EntryBlock& block);
   // Learns from the last entry of the block, if it is the one that Pack has just looked at in vain.
   void Learn(const EntryBlock& block);
 
@@ -91,10 +90,10 @@ class KnownLines {
   bool FindParts(const LineLayout& layout, const EntryPlan& plan);
   std::optional<size_t> FindSource(const LineLayout& layout, const EntryPlan& plan, int logField);
   std::string_view GetKey(const LogEntry& entry, int logField);
-  bool FindFilterResult(RunContext& ctx, LogEntry& entry);
+  bool FindFilterResult(LogEntry& entry);
   bool FindTime(const LogEntry& entry);
   bool HasPlainNumbers(const LogEntry& entry) const;
-  void PackTexts(RunContext& ctx, LogEntry& entry, EntryPacker& packer, uint32_t* texts);
+  void PackTexts(LogEntry& entry, EntryPacker& packer, uint32_t* texts);
   void PackNumbers(const LogEntry& entry, EntryBlock::Number* numbers) const;
 
   EntryStage begin = EntryStage::Line;

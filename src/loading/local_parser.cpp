@@ -4,10 +4,10 @@
 #include "config/process_state.h"
 #include "config/profile.h"
 
-ParserSettings DescribeRun(RunContext& ctx, Profile& profile) {
+ParserSettings DescribeRun(Profile& profile) {
   return {.profileName = std::string(profile.GetName()),
           .profileText = ToConfigText(profile.GetNode()),
-          .languageName = ctx.processState.currentLanguage->GetName()};
+          .languageName = profile.GetContext().processState.currentLanguage->GetName()};
 }
 
 Profile& LoadProfile(RunContext& ctx, const ParserSettings& settings) {

@@ -14,7 +14,7 @@ struct ParserSettings {
   std::string languageName;
   CfgKind textKind = CfgKind::Text;
 };
-ParserSettings DescribeRun(RunContext& ctx, Profile& profile);
+ParserSettings DescribeRun(Profile& profile);
 
 // Makes the profile of the settings the current one of a context that has nothing but its root yet.
 Profile& LoadProfile(RunContext& ctx, const ParserSettings& settings);
@@ -22,7 +22,7 @@ Profile& LoadProfile(RunContext& ctx, const ParserSettings& settings);
 // Parses blocks in this process.
 class LocalParser : public BlockParser {
  public:
-  LocalParser(RunContext& ctx, Profile& profile) : run(ctx, profile, packer) {}
+  explicit LocalParser(Profile& profile) : run(profile, packer) {}
 
   void Parse(LogBlock& block) override;
   // What was made of the lines up to now. For who goes on after an error.

@@ -76,22 +76,22 @@ void LogRun::HandleLine(std::string_view line) {
 
 bool LogRun::TakeShortRoad(LogEntry* entry, EntryStage stage) {
   bool isTraced = IsDebugOn(Debug::Parsing) || IsDebugOn(Debug::Scripts) || IsDebugOn(Debug::UnusedLines);
-  if (isTraced || !sink.AddKnown(ctx, *entry, stage)) return false;
+  if (isTraced || !sink.AddKnown(*entry, stage)) return false;
   counts.accepted++;
   entries.ReleaseLogEntry(entry);
   return true;
 }
 
 void LogRun::ExitAtLine() {
-  sink.ReachSafePoint(ctx);
+  sink.ReachSafePoint();
   std::printf("############## EXITING AT LINE %llu\n", static_cast<unsigned long long>(counts.lines));
   throw EndOfRun();
 }
 
 void LogRun::CompleteLogEntry(LogEntry* entry) {
-  if (ApplyPreprocessorFilter(ctx, *entry) == FilterResult::Reject) return Reject(entry, counts.rejectedByFilter);
-  if (entry->IsRejectedByFormat(ctx)) return RejectUnreadable(entry, counts.rejectedByFormat);
-  if (ApplyParsingFilters(ctx, *entry) == FilterResult::Reject) {
+  if (ApplyPreprocessorFilter(*entry) == FilterResult::Reject) return Reject(entry, counts.rejectedByFilter);
+  if (entry->IsRejectedByFormat()) return RejectUnreadable(entry, counts.rejectedByFormat);
+  if (ApplyParsingFilters(*entry) == FilterResult::Reject) {
     return Reject(entry, entries.lineWasUsed ? counts.collected : counts.rejectedByFilter);
   }
   FilterLogEntry(entry);
@@ -120,7 +120,7 @@ void LogRun::FilterLogEntry(LogEntry* entry) {
 
 bool LogRun::HasUsableDateTime(LogEntry& entry) {
   if (!entry.Layout().databaseHasDateTime) return true;
-  std::string_view dateTime = entry.GetFieldValue(ctx, entry.Layout().numbers.dateTime);
+  std::string_view dateTime = entry.GetFieldValue(entry.Layout().numbers.dateTime);
   if (IsUsableDateTime(dateTime)) return true;
   TraceMessage(ctx, Debug::Parsing, "$lang_messages.MSG_REJECT_CORRUPT_DATETIME", {dateTime});
   return false;
@@ -129,7 +129,7 @@ bool LogRun::HasUsableDateTime(LogEntry& entry) {
 // Runs the filters, unless they have decided already. A rejected entry is gone afterwards.
 bool LogRun::PassesFilters(LogEntry* entry) {
   if (entry->filterResult == FilterResult::Accept) return true;
-  entry->filterResult = ApplyLogFilters(ctx, *entry);
+  entry->filterResult = ApplyLogFilters(*entry);
   // They may have set another date.
   const bool isRejected = entry->filterResult == FilterResult::Reject;
   if (!isRejected && HasUsableDateTime(*entry)) return true;
@@ -139,7 +139,7 @@ bool LogRun::PassesFilters(LogEntry* entry) {
 
 void LogRun::DisposeLogEntry(LogEntry* entry) {
   if (!PassesFilters(entry)) return;
-  sink.Add(ctx, *entry);
+  sink.Add(*entry);
   counts.accepted++;
   entries.ReleaseLogEntry(entry);
 }

@@ -30,8 +30,8 @@ int64_t GetMilliseconds() {
 
 }  // namespace
 
-LogReading::LogReading(RunContext& ctx, Profile& itsProfile, ReadMode mode)
-    : ctx(ctx),
+LogReading::LogReading(Profile& itsProfile, ReadMode mode)
+    : ctx(itsProfile.GetContext()),
       profile(itsProfile),
       mode(mode),
       source(CreateSource(profile, mode)),
@@ -105,11 +105,11 @@ LineCounts LogReading::ReadAll(LineHandler& handler) {
   return Read(handler, false);
 }
 
-LineCounts ReadAllLogSources(RunContext& ctx, Profile& profile, EntrySink& sink, ReadMode mode) {
-  LogRun run(ctx, profile, sink);
-  return ReadAllLogSources(ctx, profile, run, mode);
+LineCounts ReadAllLogSources(Profile& profile, EntrySink& sink, ReadMode mode) {
+  LogRun run(profile, sink);
+  return ReadAllLogSources(profile, run, mode);
 }
 
-LineCounts ReadAllLogSources(RunContext& ctx, Profile& profile, LineHandler& handler, ReadMode mode) {
-  return LogReading(ctx, profile, mode).ReadAll(handler);
+LineCounts ReadAllLogSources(Profile& profile, LineHandler& handler, ReadMode mode) {
+  return LogReading(profile, mode).ReadAll(handler);
 }

@@ -12,15 +12,15 @@ class Profile;
 class RunContext;
 
 // Reads all log sources of a profile and gives every accepted entry to the sink.
-LineCounts ReadAllLogSources(RunContext& ctx, Profile& profile, EntrySink& sink, ReadMode mode = ReadMode::Once);
+LineCounts ReadAllLogSources(Profile& profile, EntrySink& sink, ReadMode mode = ReadMode::Once);
 // The same for whoever handles the lines in a way of his own.
-LineCounts ReadAllLogSources(RunContext& ctx, Profile& profile, LineHandler& handler, ReadMode mode);
+LineCounts ReadAllLogSources(Profile& profile, LineHandler& handler, ReadMode mode);
 
 // The log sources of a profile, read in rounds: a log that another program is writing has no end, and what came of it
 // should count meanwhile.
 class LogReading {
  public:
-  LogReading(RunContext& ctx, Profile& profile, ReadMode mode);
+  LogReading(Profile& profile, ReadMode mode);
   LogReading(const LogReading&) = delete;
   LogReading& operator=(const LogReading&) = delete;
 

@@ -50,18 +50,18 @@ void CheckFieldLabels(RunContext& ctx) {
 
 }  // namespace
 
-void EntrySink::ReachSafePoint(RunContext& ctx) {
-  StopIfCancelled(ctx);
+void EntrySink::ReachSafePoint() {
+  StopIfCancelled();
 }
 
-LogRun::LogRun(RunContext& ctx, Profile& profile, EntrySink& sink)
-    : ctx(ctx),
+LogRun::LogRun(Profile& profile, EntrySink& sink)
+    : ctx(profile.GetContext()),
       profile(profile),
       sink(sink),
       options(profile.Prepared<LogOptions>()),
-      entries(ctx, profile),
-      headers(ctx, entries),
-      lookups(ctx, profile, [this](LogEntry* entry) { DisposeLogEntry(entry); }),
+      entries(profile),
+      headers(entries),
+      lookups(profile, [this](LogEntry* entry) { DisposeLogEntry(entry); }),
       cutter(options.format) {
   CheckFields(profile);
   CheckFieldLabels(ctx);
@@ -79,7 +79,7 @@ LogRun::LogRun(RunContext& ctx, Profile& profile, EntrySink& sink)
 // Script text of the profile that runs once, before the first line or after the last one.
 void LogRun::RunProfileScript(const char* path) {
   ConfigNode* script = profile.GetNode()->GetSubnodeByPath(path);
-  if (script) RunLogScript(ctx, profile, script);
+  if (script) RunLogScript(profile, script);
 }
 
 void LogRun::BeginLogFile(std::string_view pathname, std::string_view skippedBeginning) {
@@ -115,7 +115,7 @@ void LogRun::ReportLines() {
 void LogRun::ReachSafePoint() {
   ReportLines();
   lookups.Service();
-  sink.ReachSafePoint(ctx);
+  sink.ReachSafePoint();
 }
 
 LineCounts LogRun::FinishLogProcessing() {

@@ -25,17 +25,17 @@ class EntrySink {
  public:
   virtual ~EntrySink() = default;
   // The entry is complete; it serves another line afterwards.
-  virtual void Add(RunContext& ctx, LogEntry& entry) = 0;
+  virtual void Add(LogEntry& entry) = 0;
   // Takes an entry if it is sure that the filters which are still to run accept it, and what they make of it. Otherwise
   // the entry stays as it is and takes the usual road.
-  virtual bool AddKnown(RunContext&, LogEntry&, EntryStage) { return false; }
+  virtual bool AddKnown(LogEntry&, EntryStage) { return false; }
   // At the beginning and the end of a run, for a log that is read piece by piece: gives back the collected entries that
   // the run before has kept, and keeps those that would be dropped now.
   virtual void RestoreCollectedEntries(LogEntries&) {}
   virtual void KeepCollectedEntries(const LogEntries&) {}
   // Between two blocks of log data, where nothing is half done. A database lets reports read it here, and closes
   // itself when the task was cancelled.
-  virtual void ReachSafePoint(RunContext& ctx);
+  virtual void ReachSafePoint();
 };
 
 // What handles the lines of a log.
@@ -58,7 +58,7 @@ class LineHandler {
 class LogRun : public LineHandler {
  public:
   // Checks the profile and runs the scripts that it has for the beginning.
-  LogRun(RunContext& ctx, Profile& profile, EntrySink& sink);
+  LogRun(Profile& profile, EntrySink& sink);
   LogRun(const LogRun&) = delete;
   LogRun& operator=(const LogRun&) = delete;
 

@@ -23,14 +23,14 @@ static size_t FindEndOfLines(std::string_view text) {
   return text.rfind('\r') + 1;
 }
 
-ParserPool::ParserPool(RunContext& ctx, Profile& profile, DatabaseLoader& loader, std::vector<ParsingPlace> itsPlaces)
-    : ctx(ctx),
+ParserPool::ParserPool(Profile& profile, DatabaseLoader& loader, std::vector<ParsingPlace> itsPlaces)
+    : ctx(profile.GetContext()),
       loader(loader),
       places(std::move(itsPlaces)),
-      settings(DescribeRun(ctx, profile)),
+      settings(DescribeRun(profile)),
       readsFormat(!profile.Prepared<LogOptions>().format.ignoreFormatLines),
       mayHaveHeaders(!GetLineLayout(profile)->preprocessor.Get()) {
-  if (std::ranges::any_of(places, &ParsingPlace::IsServer)) feederSettings.emplace(ctx, profile);
+  if (std::ranges::any_of(places, &ParsingPlace::IsServer)) feederSettings.emplace(profile);
   for (size_t parser = 0; parser < places.size(); parser++)
     threads.push_back(StartThread([this, parser] { Work(parser); }));
 }
@@ -103,12 +103,12 @@ size_t ParserPool::HandleText(std::vector<char>& text, size_t size, bool last) {
 // Stores the entries of the first block, when it has been parsed.
 void ParserPool::StoreFirstBlock(std::unique_lock<std::mutex>& lock) {
   const auto isReady = [this] { return blocks.front()->isParsed || error; };
-  while (!parsed.wait_for(lock, std::chrono::milliseconds(200), isReady)) StopIfCancelled(ctx);
+  while (!parsed.wait_for(lock, std::chrono::milliseconds(200), isReady)) StopIfCancelled();
   if (error) std::rethrow_exception(error);
   std::shared_ptr<Block> block = std::move(blocks.front());
   blocks.pop_front();
   lock.unlock();
-  loader.Add(ctx, block->entries, block->parser);
+  loader.Add(block->entries, block->parser);
   counts += block->counts;
   if (TaskProgress* progress = FindTaskProgress(ctx)) progress->AddLogLines(block->counts.lines);
   lock.lock();
@@ -126,7 +126,7 @@ void ParserPool::ReportFailedServers() {
 }
 
 void ParserPool::ReachSafePoint() {
-  StopIfCancelled(ctx);
+  StopIfCancelled();
   ReportFailedServers();
   std::unique_lock lock(mutex);
   const size_t mostBlocks = 3 * threads.size();
@@ -190,7 +190,7 @@ void ParserPool::Work(size_t parser) {
       state.SetUpRoot(own);
       std::shared_ptr<Block> block;
       if (places[parser].IsServer() && !(block = UseServer(own, parser))) return;
-      LocalParser local(own, LoadProfile(own, settings));
+      LocalParser local(LoadProfile(own, settings));
       if (!block) block = TakeBlock();
       for (; block; block = TakeBlock()) {
         local.Parse(*block);

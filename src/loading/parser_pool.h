@@ -21,7 +21,7 @@ class DatabaseLoader;
 // order of the log, so the database is the same as with one parser.
 class ParserPool : public LineHandler {
  public:
-  ParserPool(RunContext& ctx, Profile& profile, DatabaseLoader& loader, std::vector<ParsingPlace> places);
+  ParserPool(Profile& profile, DatabaseLoader& loader, std::vector<ParsingPlace> places);
   ~ParserPool() override;
 
   void BeginLogFile(std::string_view pathname, std::string_view skippedBeginning) override;

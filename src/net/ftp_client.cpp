@@ -11,6 +11,8 @@
 #include "net/remote_file_client.h"
 #include "net/server_responses.h"
 
+class RunContext;
+
 namespace {
 
 // FTP, and with the scheme "ftps" the same inside TLS. Every listing and every file has a connection of its own for the

@@ -34,8 +34,8 @@ static void ReadCacheFile(const Profile& profile, HostNames& names) {
   }
 }
 
-static HostNames& GetHostNames(RunContext& ctx, const Profile& profile) {
-  auto& names = ctx.State<HostNameState>().names;
+static HostNames& GetHostNames(const Profile& profile) {
+  auto& names = profile.GetContext().State<HostNameState>().names;
   if (!names) {
     names.emplace();
     ReadCacheFile(profile, *names);
@@ -43,24 +43,24 @@ static HostNames& GetHostNames(RunContext& ctx, const Profile& profile) {
   return *names;
 }
 
-const sstring* LookUpCachedHostName(RunContext& ctx, const Profile& profile, std::string_view address) {
-  HostNames& names = GetHostNames(ctx, profile);
+const sstring* LookUpCachedHostName(const Profile& profile, std::string_view address) {
+  HostNames& names = GetHostNames(profile);
   auto found = names.find(IPStringToNumber(address));
   return found == names.end() ? nullptr : &found->second.name;
 }
 
-void StoreCachedHostName(RunContext& ctx, const Profile& profile, std::string_view address, const std::string& hostName,
+void StoreCachedHostName(const Profile& profile, std::string_view address, const std::string& hostName,
                          bool isCertain) {
-  HostNames& names = GetHostNames(ctx, profile);
+  HostNames& names = GetHostNames(profile);
   if (names.size() >= mostAddresses) names.clear();
   names.insert_or_assign(IPStringToNumber(address), CachedHostName{hostName, isCertain});
 }
 
-void SaveCachedHostNames(RunContext& ctx, const Profile& profile) {
+void SaveCachedHostNames(const Profile& profile) {
   sstring path = GetCacheFile(profile);
   if (path.empty()) return;
   std::string text;
-  for (auto& [number, host] : GetHostNames(ctx, profile)) {
+  for (auto& [number, host] : GetHostNames(profile)) {
     if (host.isCertain) text.append(NumberToIPString(number)).append(" ").append(host.name).append("\n");
   }
   WriteTemporaryFile(text, path);
@@ -75,7 +75,7 @@ bool WantsHostNames(const Profile& profile) {
 static std::string LookUpHostNameIfEnabled(RunContext& ctx, std::string_view host) {
   const Profile* profile = IsNumericIPAddress(host) ? FindCurrentProfile(ctx) : nullptr;
   if (!profile || !WantsHostNames(*profile)) return std::string(host);
-  const std::string* name = LookUpCachedHostName(ctx, *profile, host);
+  const std::string* name = LookUpCachedHostName(*profile, host);
   return name ? *name : std::string(host);
 }
 

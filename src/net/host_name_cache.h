@@ -18,12 +18,12 @@ class Profile;
 bool WantsHostNames(const Profile& profile);
 
 // Null when the address has not been looked up. An address without a name has itself as its name.
-const sstring* LookUpCachedHostName(RunContext& ctx, const Profile& profile, std::string_view address);
+const sstring* LookUpCachedHostName(const Profile& profile, std::string_view address);
 // What is not certain, because nobody answered, holds for this run only.
-void StoreCachedHostName(RunContext& ctx, const Profile& profile, std::string_view address, const std::string& hostName,
+void StoreCachedHostName(const Profile& profile, std::string_view address, const std::string& hostName,
                          bool isCertain = true);
 // Writes the cache file, if there is to be one.
-void SaveCachedHostNames(RunContext& ctx, const Profile& profile);
+void SaveCachedHostNames(const Profile& profile);
 
 struct CachedHostName {
   sstring name;

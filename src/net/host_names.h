@@ -2,8 +2,6 @@
 
 #include "base/sstring.h"
 
-class RunContext;
-
 // What the system's resolver and its list of network interfaces know. Nothing here raises: what cannot be found out
 // is answered as said below. A look-up may take seconds.
 

@@ -10,6 +10,8 @@
 #include "base/secrets.h"
 #include "net/remote_file_client.h"
 
+class RunContext;
+
 namespace {
 
 struct Response {

@@ -7,8 +7,6 @@
 #include <string_view>
 #include <vector>
 
-class RunContext;
-
 // A connection to the database of another program by ODBC, with one query at a time. Errors name the data source and
 // what it says: ConnectionLost, or SQLStatementError for what it refuses.
 class OdbcConnection {

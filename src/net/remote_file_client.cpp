@@ -82,7 +82,8 @@ void RemoteFileClient::RaiseUnreadable(const std::string& directory, std::string
   throw Error("$lang_messages.ERROR_READ_DIR_CONTENTS", {address.GetServerName() + directory, text});
 }
 
-std::unique_ptr<RemoteFileClient> CreateRemoteFileClient(RunContext& ctx, ConfigNode* entry) {
+std::unique_ptr<RemoteFileClient> CreateRemoteFileClient(ConfigNode* entry) {
+  RunContext& ctx = entry->GetContext();
   ServerAddress address = ReadServerAddress(entry);
   std::unique_ptr<RemoteFileClient> client;
   if (address.scheme == "sftp") {

@@ -10,6 +10,8 @@
 #include "net/server_address.h"
 #include "net/sockets.h"
 
+class RunContext;
+
 // What a server says of a file or folder.
 struct RemoteFile {
   std::string name;
@@ -74,7 +76,7 @@ class RemoteFileClient {
 };
 
 // For an entry of the type "ftp", "sftp" or "http" in "log.source".
-std::unique_ptr<RemoteFileClient> CreateRemoteFileClient(RunContext& ctx, ConfigNode* entry);
+std::unique_ptr<RemoteFileClient> CreateRemoteFileClient(ConfigNode* entry);
 
 // The clients, for CreateRemoteFileClient.
 std::unique_ptr<RemoteFileClient> CreateFtpClient(RunContext& ctx, ServerAddress address, bool usePassive);

@@ -6,7 +6,6 @@
 #include <string_view>
 
 class ConfigNode;
-class RunContext;
 
 // Where an entry of the type "ftp", "sftp" or "http" in "log.source" says that its logs lie.
 struct ServerAddress {

@@ -11,8 +11,6 @@
 
 #include "base/sstring.h"
 
-class RunContext;
-
 // Whether a peer gets on, over all connections with it. One that sends a byte now and then never falls silent, and
 // would keep others waiting for ever.
 class Pace {

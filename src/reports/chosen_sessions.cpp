@@ -124,8 +124,7 @@ int64_t Session::GetDuration() const {
   return all;
 }
 
-ChosenSessions::ChosenSessions(RunContext& ctx, SQLDatabase& database, ReportFields& fields,
-                               const FilterCondition& resolvedFilter)
+ChosenSessions::ChosenSessions(SQLDatabase& database, ReportFields& fields, const FilterCondition& resolvedFilter)
     : table(OpenLocalFileTable(database.GetFiles(), "sessions", true)),
       rows(table->GetRows()),
       rowSize(table->GetRowSize()),
@@ -144,18 +143,17 @@ ChosenSessions::ChosenSessions(RunContext& ctx, SQLDatabase& database, ReportFie
   if (resolvedFilter.kind != FilterCondition::Kind::Everything) {
     const auto [first, last] = resolvedFilter.time;
     ranges = table->FindRanges(static_cast<colnum_t>(begin - &table->GetColumn(0)), first, last);
-    FindPassingRows(ctx, database, fields, resolvedFilter);
+    FindPassingRows(database, fields, resolvedFilter);
   }
 }
 
 // Runs the filter on copies of the log entries, behind which stands what the session knows itself. Their time is that
 // of its begin.
-void ChosenSessions::FindPassingRows(RunContext& ctx, SQLDatabase& database, ReportFields& fields,
-                                     const FilterCondition& filter) {
+void ChosenSessions::FindPassingRows(SQLDatabase& database, ReportFields& fields, const FilterCondition& filter) {
   const DatabaseFieldNumbers& numbers = fields.fields.Numbers();
   QueriedEntries entries;
   if (LooksAtEntries(filter, numbers)) {
-    entries = OpenEntries(ctx, database, {.filters = {&filter}, .hasOwnTime = true});
+    entries = OpenEntries(database, {.filters = {&filter}, .hasOwnTime = true});
   }
   const EntryFinder finder(entries);
   uint32_t copySize = static_cast<uint32_t>(finder.GetEntrySize());
@@ -275,7 +273,7 @@ Session ChosenSessions::Read(rownum_t firstRow) const {
   return session;
 }
 
-std::shared_ptr<const std::vector<bool>> FindSessionRows(RunContext& ctx, SQLDatabase& database, ReportFields& fields,
+std::shared_ptr<const std::vector<bool>> FindSessionRows(SQLDatabase& database, ReportFields& fields,
                                                          const FilterCondition& condition) {
   const int pageField = fields.fields.Numbers().sessionPage;
   ItemSet pages(0);
@@ -285,7 +283,7 @@ std::shared_ptr<const std::vector<bool>> FindSessionRows(RunContext& ctx, SQLDat
     if (matching.items) pages = *matching.items;
   }
   auto rows = std::make_shared<std::vector<bool>>(database.GetNumRows());
-  const ChosenSessions all(ctx, database, fields, {});
+  const ChosenSessions all(database, fields, {});
   all.ForEach([&](const Session& session, rownum_t firstRow) {
     bool isWanted = condition.kind == FilterCondition::Kind::SessionStart
                         ? session.begin >= condition.time.first && session.begin <= condition.time.last

@@ -40,7 +40,7 @@ struct SomeRows {
 // filter says of time means the begin of the session.
 class ChosenSessions {
  public:
-  ChosenSessions(RunContext& ctx, SQLDatabase& database, ReportFields& fields, const FilterCondition& resolvedFilter);
+  ChosenSessions(SQLDatabase& database, ReportFields& fields, const FilterCondition& resolvedFilter);
 
   // In the order of their ends. The row by which a session can be read again is that of its first page.
   void ForEach(const std::function<void(const Session& session, rownum_t firstRow)>& take) const;
@@ -49,7 +49,7 @@ class ChosenSessions {
   void MarkEntries(rownum_t firstRow, std::vector<bool>& entries) const;
 
  private:
-  void FindPassingRows(RunContext& ctx, SQLDatabase& database, ReportFields& fields, const FilterCondition& filter);
+  void FindPassingRows(SQLDatabase& database, ReportFields& fields, const FilterCondition& filter);
   // Sessions without their pages, and these one after the other.
   struct SessionsOfPart {
     struct Place {
@@ -80,5 +80,5 @@ class ChosenSessions {
 
 // The rows of the main table that belong to the sessions which a condition of the kinds SessionContains and
 // SessionStart asks for.
-std::shared_ptr<const std::vector<bool>> FindSessionRows(RunContext& ctx, SQLDatabase& database, ReportFields& fields,
+std::shared_ptr<const std::vector<bool>> FindSessionRows(SQLDatabase& database, ReportFields& fields,
                                                          const FilterCondition& condition);

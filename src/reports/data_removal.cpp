@@ -8,18 +8,18 @@
 
 namespace {
 
-std::vector<rownum_t> FindRowsToRemove(RunContext& ctx, SQLDatabase& database, const ReportView& view) {
-  const DerivedTablesInUse inUse(ctx, database, DerivedTablesInUse::AllRows);
-  return FindEntries(ctx, database, view, {}).rows;
+std::vector<rownum_t> FindRowsToRemove(SQLDatabase& database, const ReportView& view) {
+  const DerivedTablesInUse inUse(database, DerivedTablesInUse::AllRows);
+  return FindEntries(database, view, {}).rows;
 }
 
 }  // namespace
 
-uint64_t RemoveDatabaseData(RunContext& ctx, SQLDatabase& database, const ReportView& view) {
-  const std::vector<rownum_t> rows = FindRowsToRemove(ctx, database, view);
+uint64_t RemoveDatabaseData(SQLDatabase& database, const ReportView& view) {
+  const std::vector<rownum_t> rows = FindRowsToRemove(database, view);
   if (rows.empty()) return 0;
   std::vector<bool> isRemoved(database.GetNumRows());
   for (rownum_t row : rows) isRemoved[row] = true;
-  ChangeRowNumbers(database, [&] { database.KeepRows(ctx, [&](rownum_t row) { return !isRemoved[row]; }); });
+  ChangeRowNumbers(database, [&] { database.KeepRows([&](rownum_t row) { return !isRemoved[row]; }); });
   return rows.size();
 }

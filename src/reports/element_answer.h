@@ -9,7 +9,6 @@
 #include "reports/report_definition.h"
 
 class ConfigNode;
-class RunContext;
 struct TotalsRequest;
 
 // What stands in a row of a report below one column.

@@ -10,9 +10,8 @@ namespace {
 
 class ElementWriter {
  public:
-  ElementWriter(RunContext& ctx, ReportFields& fields, const ReportElement& element, const ReportScope& scope,
-                ElementAnswer& answer)
-      : ctx(ctx), fields(fields), element(element), scope(scope), answer(answer), totals(answer.GetTotals()) {}
+  ElementWriter(ReportFields& fields, const ReportElement& element, const ReportScope& scope, ElementAnswer& answer)
+      : fields(fields), element(element), scope(scope), answer(answer), totals(answer.GetTotals()) {}
 
   void WriteTo(ConfigNode* result) {
     const std::vector<ReportColumn>& columns = answer.GetColumns();
@@ -75,7 +74,6 @@ class ElementWriter {
     if (items.HasSubitems(static_cast<uint32_t>(cell.integer))) AddSubnode(node, "has_subitems", "true");
   }
 
-  RunContext& ctx;
   ReportFields& fields;
   const ReportElement& element;
   const ReportScope& scope;
@@ -90,9 +88,9 @@ std::string ReportCell::GetTimeText() const {
   return kind == Day ? text.substr(0, 11) : text;
 }
 
-void WriteElementNodes(RunContext& ctx, ConfigNode* result, ReportFields& fields, const ReportElement& element,
-                       const ReportScope& scope, ElementAnswer& answer) {
-  ElementWriter(ctx, fields, element, scope, answer).WriteTo(result);
+void WriteElementNodes(ConfigNode* result, ReportFields& fields, const ReportElement& element, const ReportScope& scope,
+                       ElementAnswer& answer) {
+  ElementWriter(fields, element, scope, answer).WriteTo(result);
 }
 
 void WriteColumnNode(ConfigNode* columns, const ReportColumn& column) {

@@ -19,8 +19,8 @@ struct ReportScope;
 //   totals = { hits = 2560 }            of the log, for the last line
 //
 // Numbers are raw. A cell without a value is the empty text.
-void WriteElementNodes(RunContext& ctx, ConfigNode* result, ReportFields& fields, const ReportElement& element,
-                       const ReportScope& scope, ElementAnswer& answer);
+void WriteElementNodes(ConfigNode* result, ReportFields& fields, const ReportElement& element, const ReportScope& scope,
+                       ElementAnswer& answer);
 
 void WriteColumnNode(ConfigNode* columns, const ReportColumn& column);
 ConfigNode* WriteNumberNode(ConfigNode* parent, std::string_view name, const ReportCell& cell);

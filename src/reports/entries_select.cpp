@@ -59,20 +59,19 @@ std::string GetTotal(const MainTableColumn& column, const std::string& name, con
 
 }  // namespace
 
-EntriesSelect::EntriesSelect(RunContext& ctx, const DatabaseFieldSet& fields, SQLServerType server,
-                             const EntriesQuery& query)
+EntriesSelect::EntriesSelect(const DatabaseFieldSet& fields, const SQLServer& server, const EntriesQuery& query)
     : addsUp(query.mayAddUp) {
   std::vector<MainTableColumn> all = GetMainTableColumns(fields);
   if (query.hasOwnTime) {
     std::erase_if(all, [&](auto& column) { return column.field != -1 && column.field == fields.Numbers().dateTime; });
   }
   ServerColumns names{.ofField = std::vector<std::string>(fields.GetNumFields()),
-                      .longestList = server == SQLServerType::MySQL ? 20'000u : 1'000u};
+                      .longestList = server.type == SQLServerType::MySQL ? 20'000u : 1'000u};
   auto nameOf = [&names](const MainTableColumn& column) -> std::string& {
     if (column.kind == MainTableColumn::LoadOrder) return names.loadOrder;
     return column.kind == MainTableColumn::DateTime ? names.time : names.ofField[column.field];
   };
-  for (const MainTableColumn& column : all) nameOf(column) = QuoteName(ctx, server, column.name);
+  for (const MainTableColumn& column : all) nameOf(column) = server.QuoteName(column.name);
 
   const EntrySieve sieve = MakeEntrySieve(query.filters, names);
   condition = sieve.condition;
@@ -83,7 +82,7 @@ EntriesSelect::EntriesSelect(RunContext& ctx, const DatabaseFieldSet& fields, SQ
     if (!isFiltered) compared.Add(*filter);
   }
   for (const MainTableColumn& column : all) {
-    const std::string total = GetTotal(column, nameOf(column), fields, server);
+    const std::string total = GetTotal(column, nameOf(column), fields, server.type);
     const bool isOfOneEntry = column.kind == MainTableColumn::LoadOrder || column.kind == MainTableColumn::DateTime;
     if (compared.Has(column) && (!total.empty() || isOfOneEntry)) addsUp = false;
     if (!compared.Has(column) && !IsRead(query, column)) continue;

@@ -4,14 +4,14 @@
 #include <string_view>
 #include <vector>
 
-#include "config/sql_names.h"
+#include "net/sql/sql_server.h"
 #include "database/main_table.h"
 #include "reports/queried_entries.h"
 
 // The statement by which a server gives the log entries that a query needs.
 class EntriesSelect {
  public:
-  EntriesSelect(RunContext& ctx, const DatabaseFieldSet& fields, SQLServerType server, const EntriesQuery& query);
+  EntriesSelect(const DatabaseFieldSet& fields, const SQLServer& server, const EntriesQuery& query);
 
   // The columns of the result, in its order. When entries are added up, their count stands behind these.
   const std::vector<MainTableColumn>& GetColumns() const { return columns; }

@@ -11,8 +11,7 @@
 class SQLDatabase;
 
 // What a filter means in this database: ResolveFilter with all that it needs.
-FilterCondition ResolveFilter(RunContext& ctx, SQLDatabase& database, ReportFields& fields,
-                              const FilterCondition& condition);
+FilterCondition ResolveFilter(SQLDatabase& database, ReportFields& fields, const FilterCondition& condition);
 
 // The log entries that the view shows, in their order, with the fields that the caller names. He has the derived tables
 // in use.
@@ -20,4 +19,4 @@ struct FoundEntries {
   QueriedEntries source;
   std::vector<rownum_t> rows;  // of its table
 };
-FoundEntries FindEntries(RunContext& ctx, SQLDatabase& database, const ReportView& view, std::vector<int> neededFields);
+FoundEntries FindEntries(SQLDatabase& database, const ReportView& view, std::vector<int> neededFields);

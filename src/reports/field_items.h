@@ -8,7 +8,6 @@
 #include "engine/tables/item_set.h"
 
 class ItemNums;
-class RunContext;
 
 // The items of one database field with their places in its hierarchy, as filters and reports need them. Entries of the
 // log have stored items, such as /docs/a.html; above these stand levels, such as /docs/, and above all the root, 1. No

@@ -34,8 +34,8 @@ TimeRange ReadPeriod(std::string_view text) {
 
 class ConditionReader {
  public:
-  ConditionReader(RunContext& ctx, const DatabaseFieldSet& fields, ItemNames names)
-      : ctx(ctx), fields(fields), names(names) {}
+  ConditionReader(Profile& profile, ItemNames names)
+      : ctx(profile.GetContext()), fields(profile.GetDatabaseFields()), names(names) {}
 
   FilterCondition Read(const ParseNode& node) {
     if (node.IsConstant()) return ReadConstant(node);
@@ -145,26 +145,25 @@ std::optional<TimeRange> FindTimeOfDay(std::string_view text) {
   return other ? time : std::nullopt;
 }
 
-FilterCondition ParseStatisticsFilter(RunContext& ctx, const DatabaseFieldSet& fields, std::string_view text,
-                                      int64_t now, ItemNames names) {
+FilterCondition ParseStatisticsFilter(Profile& profile, std::string_view text, int64_t now, ItemNames names) {
   std::string expression = ParseFilterExpression(text, now);
   if (expression.find_first_not_of(" \n\t()") == expression.npos) return {};
   std::shared_ptr<const ParseTree> tree;
   try {
-    tree = ParseInfixStatements(ctx, expression, nullptr, FieldNames::Database);
+    tree = ParseInfixStatements(profile.GetContext(), expression, nullptr, FieldNames::Database);
   } catch (const Error& error) {
-    const std::string reason = GetErrorText(ctx, error);  // behind its first line stands an excerpt of the filter
+    const std::string reason =
+        GetErrorText(profile.GetContext(), error);  // behind its first line stands an excerpt of the filter
     throw Error("$lang_messages.ERROR_WRONG_FILTER", {text, reason.substr(0, reason.find('\n'))});
   }
-  return ConditionReader(ctx, fields, names).Read(*tree->root);
+  return ConditionReader(profile, names).Read(*tree->root);
 }
 
-FilterCondition MakeFilter(RunContext& ctx, const DatabaseFieldSet& fields, const ReportView& view,
-                           const std::vector<std::string>& otherFilters) {
-  std::vector<FilterCondition> conditions = {ParseStatisticsFilter(ctx, fields, view.filters, view.now, view.names)};
-  for (const std::string& text : otherFilters) conditions.push_back(ParseStatisticsFilter(ctx, fields, text, view.now));
+FilterCondition MakeFilter(Profile& profile, const ReportView& view, const std::vector<std::string>& otherFilters) {
+  std::vector<FilterCondition> conditions = {ParseStatisticsFilter(profile, view.filters, view.now, view.names)};
+  for (const std::string& text : otherFilters) conditions.push_back(ParseStatisticsFilter(profile, text, view.now));
   for (auto& [name, item] : view.inside) {
-    int field = fields.FindField(name);
+    int field = profile.GetDatabaseFields().FindField(name);
     if (field != -1) conditions.push_back({.kind = Kind::Within, .field = field, .text = item});
   }
   return {.kind = Kind::All, .parts = std::move(conditions)};

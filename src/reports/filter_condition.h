@@ -11,8 +11,7 @@
 #include "engine/tables/item_set.h"
 #include "reports/report_view.h"
 
-class DatabaseFieldSet;
-class RunContext;
+class Profile;
 
 // Seconds since 1970, both ends included.
 struct TimeRange {
@@ -58,15 +57,14 @@ struct FilterCondition {
   std::shared_ptr<const std::vector<bool>> rows;
 };
 
-// "05/Mar/2024 14:30:07", "05/Mar/2024 14:30" or two dates or times with "-" between them: a time that no single item of
-// the field with date and time stands for. Nothing for any other text.
+// "05/Mar/2024 14:30:07", "05/Mar/2024 14:30" or two dates or times with "-" between them: a time that no single item
+// of the field with date and time stands for. Nothing for any other text.
 std::optional<TimeRange> FindTimeOfDay(std::string_view text);
 
 // Reads a filter: an expression such as (page within "/docs/") and not (host matches "*.org"), or a short form of
 // filter_text.h. An empty text is no restriction. Raises when it makes no sense. `now` is the time for "yesterday".
-FilterCondition ParseStatisticsFilter(RunContext& ctx, const DatabaseFieldSet& fields, std::string_view text,
-                                      int64_t now, ItemNames names = ItemNames::Stored);
+FilterCondition ParseStatisticsFilter(Profile& profile, std::string_view text, int64_t now,
+                                      ItemNames names = ItemNames::Stored);
 
 // The filter of a view together with others.
-FilterCondition MakeFilter(RunContext& ctx, const DatabaseFieldSet& fields, const ReportView& view,
-                           const std::vector<std::string>& otherFilters);
+FilterCondition MakeFilter(Profile& profile, const ReportView& view, const std::vector<std::string>& otherFilters);

@@ -147,12 +147,12 @@ class FilterWriter {
 
 class FieldDescriber {
  public:
-  FieldDescriber(RunContext& ctx, Profile& profile, int field)
-      : ctx(ctx),
+  FieldDescriber(Profile& profile, int field)
+      : ctx(profile.GetContext()),
         numbers(profile.GetDatabaseFields().Numbers()),
         field(field),
         definition(profile.GetDatabaseFields().GetField(field)),
-        labels(ctx, definition, profile.GetLogFields().GetField(definition.GetLogFieldNum())),
+        labels(definition, profile.GetLogFields().GetField(definition.GetLogFieldNum())),
         fieldLabel(GetNodeLabel(definition.GetNode())) {}
 
   std::string Describe(const FilterCondition& condition) const {
@@ -215,12 +215,12 @@ class FieldDescriber {
 
 }  // namespace
 
-std::string DescribeFieldFilter(RunContext& ctx, Profile& profile, const FilterCondition& condition, int field) {
+std::string DescribeFieldFilter(Profile& profile, const FilterCondition& condition, int field) {
   std::vector<const FilterCondition*> conditions;
   CollectConditions(condition, conditions);
   std::erase_if(conditions, [&](auto* part) { return GetDescribedField(*part) != field; });
-  if (conditions.empty()) return GetText(ctx, "no_filter", "");
-  const FieldDescriber describer(ctx, profile, field);
+  if (conditions.empty()) return GetText(profile.GetContext(), "no_filter", "");
+  const FieldDescriber describer(profile, field);
   if (std::ranges::all_of(conditions, [](auto* part) { return part->kind == Kind::During; })) {
     // The first and the last day are two conditions.
     return describer.Describe({.kind = Kind::During, .time = GetFilteredTime(condition, field)});
@@ -230,7 +230,7 @@ std::string DescribeFieldFilter(RunContext& ctx, Profile& profile, const FilterC
   return text;
 }
 
-std::string DescribeOtherFilters(RunContext& ctx, Profile& profile, const FilterCondition& condition) {
+std::string DescribeOtherFilters(Profile& profile, const FilterCondition& condition) {
   std::vector<const FilterCondition*> conditions;
   CollectConditions(condition, conditions);
   std::string text;
@@ -238,5 +238,5 @@ std::string DescribeOtherFilters(RunContext& ctx, Profile& profile, const Filter
     if (GetDescribedField(*part) != -1) continue;
     text += (text.empty() ? "" : ", ") + FilterWriter(profile.GetDatabaseFields()).Write(*part);
   }
-  return text.empty() ? GetText(ctx, "no_filter", "") : text;
+  return text.empty() ? GetText(profile.GetContext(), "no_filter", "") : text;
 }

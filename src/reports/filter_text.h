@@ -4,8 +4,6 @@
 #include <string>
 #include <string_view>
 
-class RunContext;
-
 // Filters may be given in a short form, as a comma-separated list in which each piece stands for a condition:
 //
 //   singlefilter:page:/docs/       multifilter:page:/a/;/b/      daterange:01/Jan/2024-31/Jan/2024

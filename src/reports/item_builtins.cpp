@@ -30,7 +30,7 @@ Value DisplayFieldValue(Call& call) {
   if (!field.HasItemNums()) {
     return FormatByDisplayType(ctx, call.Text(1), OptionText(field.GetNode(), "display_format_type"));
   }
-  return ItemLabels(ctx, field, profile.GetLogFields().GetField(field.GetLogFieldNum())).GetLabel(call.Text(1));
+  return ItemLabels(field, profile.GetLogFields().GetField(field.GetLogFieldNum())).GetLabel(call.Text(1));
 }
 
 // What the filter at a path of the tree asks of a field: "Page: /docs/". Without a field, what is about no single one.
@@ -38,10 +38,9 @@ Value DisplayStatisticsFilters(Call& call) {
   RunContext& ctx = call.ctx;
   Profile& profile = GetCurrentProfile(ctx);
   const std::string filter = GetNodeString(ctx.processState.root, call.Text(0));
-  const FilterCondition condition =
-      ParseStatisticsFilter(ctx, profile.GetDatabaseFields(), filter, GetCurrentView(ctx).now);
-  if (call.Text(1).empty()) return DescribeOtherFilters(ctx, profile, condition);
-  return DescribeFieldFilter(ctx, profile, condition, FieldArgument(call, 1));
+  const FilterCondition condition = ParseStatisticsFilter(profile, filter, GetCurrentView(ctx).now);
+  if (call.Text(1).empty()) return DescribeOtherFilters(profile, condition);
+  return DescribeFieldFilter(profile, condition, FieldArgument(call, 1));
 }
 
 // Also for a time that a filter of the field with date and time may name.
@@ -49,13 +48,13 @@ Value HasItem(Call& call) {
   const int field = FieldArgument(call);
   const bool isDateTime = field == GetCurrentProfile(call.ctx).GetDatabaseFields().Numbers().dateTime;
   if (isDateTime && FindTimeOfDay(call.Text(1))) return true;
-  return ReportFields(call.ctx, GetCurrentDatabase(call.ctx)).GetItems(field).Find(call.Text(1)) != 0;
+  return ReportFields(GetCurrentDatabase(call.ctx)).GetItems(field).Find(call.Text(1)) != 0;
 }
 
 // The item that somebody means by a text, or "".
 Value FindItem(Call& call) {
   const int field = FieldArgument(call);
-  ReportFields fields(call.ctx, GetCurrentDatabase(call.ctx));
+  ReportFields fields(GetCurrentDatabase(call.ctx));
   uint32_t item = fields.FindTypedItem(field, call.Text(1));
   return item == 0 ? std::string() : fields.GetItems(field).GetText(item);
 }
@@ -69,7 +68,7 @@ Value CountItems(Call& call) {
 Value HasSubitems(Call& call) {
   const int field = FieldArgument(call);
   const std::string item = UrlDecode(call.Text(1));
-  ReportFields fields(call.ctx, GetCurrentDatabase(call.ctx));
+  ReportFields fields(GetCurrentDatabase(call.ctx));
   uint32_t number = fields.GetItems(field).Find(item);
   return number != 0 && fields.GetItems(field).HasSubitems(number) ? "true" : "false";
 }
@@ -93,13 +92,13 @@ Value GetItemNumber(Call& call) {
 
 Value GetItemText(Call& call) {
   const int field = FieldNumberArgument(call);
-  ReportFields fields(call.ctx, GetCurrentDatabase(call.ctx));
+  ReportFields fields(GetCurrentDatabase(call.ctx));
   return fields.GetItems(field).GetText(static_cast<uint32_t>(call.Int(1)));
 }
 
 Value GetSuperitem(Call& call) {
   const int field = FieldNumberArgument(call);
-  ReportFields fields(call.ctx, GetCurrentDatabase(call.ctx));
+  ReportFields fields(GetCurrentDatabase(call.ctx));
   const auto item = static_cast<uint32_t>(call.Int(1));
   if (item <= FieldItems::root || item > fields.GetItems(field).GetHighest()) {
     throw PlainError("No item stands above item " + std::to_string(item));
@@ -115,7 +114,7 @@ Value GetFieldHierarchy(Call& call) {
   const int field = FieldArgument(call);
   ConfigNode* result = call.NodeToFill(1);
   result->DeleteAllSubnodes();
-  ReportFields fields(ctx, GetCurrentDatabase(ctx));
+  ReportFields fields(GetCurrentDatabase(ctx));
   const FieldItems& items = fields.GetItems(field);
   std::vector<ConfigNode*> nodes(items.GetHighest() + 1, result);
   for (uint32_t item = FieldItems::root + 1; item <= items.GetHighest(); item++) {
@@ -136,7 +135,7 @@ Value GetUniques(Call& call) {
   SetNodeString(element.get(), "header." + std::string(call.Text(1)) + ".subitems_level", "-1");
   ReportView view = GetCurrentView(ctx);
   view.filters = call.Text(0);
-  ReportQuery query(ctx, database, element.get(), view);
+  ReportQuery query(database, element.get(), view);
   query.GetElements()[0].answer->GiveRows([&](std::span<const ReportCell> cells) {
     std::string item = query.GetFields().GetItems(field).GetText(static_cast<uint32_t>(cells[0].integer));
     SetNodeString(result, EncodeAsLowercaseToken(item), item);

@@ -26,8 +26,8 @@ std::string Shorten(std::string label) {
 
 }  // namespace
 
-ItemLabels::ItemLabels(RunContext& ctx, const DatabaseFieldDef& field, const LogFieldDef& logField)
-    : ctx(ctx),
+ItemLabels::ItemLabels(const DatabaseFieldDef& field, const LogFieldDef& logField)
+    : ctx(field.GetNode()->GetContext()),
       displayType(ReadDisplayType(field, logField)),
       emptyLabel(noValue),
       isPage(logField.GetType() == LogFieldType::Page || logField.GetType() == LogFieldType::Url ||

@@ -11,7 +11,7 @@ class RunContext;
 // "05/Mar/2024 __:__:__", "(not a spider)" for "(empty)".
 class ItemLabels {
  public:
-  ItemLabels(RunContext& ctx, const DatabaseFieldDef& field, const LogFieldDef& logField);
+  ItemLabels(const DatabaseFieldDef& field, const LogFieldDef& logField);
 
   // Inside a level its own text is left out: "a.html" in "/docs/".
   std::string GetLabel(std::string_view item, std::string_view inside = "") const;

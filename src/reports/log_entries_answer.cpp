@@ -7,10 +7,9 @@
 #include "engine/tables/table_scan.h"
 #include "reports/report_rows.h"
 
-LogEntriesAnswer::LogEntriesAnswer(RunContext& ctx, SQLDatabase& database, ReportFields& fields,
-                                   const ReportElement& element, const ReportScope& scope)
+LogEntriesAnswer::LogEntriesAnswer(SQLDatabase& database, ReportFields& fields, const ReportElement& element,
+                                   const ReportScope& scope)
     : ElementAnswer(element.columns),
-      ctx(ctx),
       database(database),
       fields(fields),
       element(element),
@@ -111,7 +110,7 @@ void LogEntriesAnswer::GiveRows(const TakeRow& takeRow) {
     query.fields.push_back(column.field);
     query.fields.push_back(column.denominator);
   }
-  const QueriedEntries source = OpenEntries(ctx, database, query);
+  const QueriedEntries source = OpenEntries(database, query);
   const auto placeOf = [&](int field) {
     const TableColumn* place = field == -1         ? nullptr
                                : field == dateTime ? source.columns.time

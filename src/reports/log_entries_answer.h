@@ -13,8 +13,7 @@ class SQLDatabase;
 // days are sorted.
 class LogEntriesAnswer final : public ElementAnswer {
  public:
-  LogEntriesAnswer(RunContext& ctx, SQLDatabase& database, ReportFields& fields, const ReportElement& element,
-                   const ReportScope& scope);
+  LogEntriesAnswer(SQLDatabase& database, ReportFields& fields, const ReportElement& element, const ReportScope& scope);
   ~LogEntriesAnswer() override;
 
   void AddRequests(std::vector<TotalsRequest*>& requests) override;
@@ -37,7 +36,6 @@ class LogEntriesAnswer final : public ElementAnswer {
   std::vector<rownum_t> FindEntries(const QueriedEntries& source, const WantedDays& days) const;
   ReportCell ReadCell(LocalFileTable& table, rownum_t row, colnum_t col, const ReportColumn& column);
 
-  RunContext& ctx;
   SQLDatabase& database;
   ReportFields& fields;
   const ReportElement& element;

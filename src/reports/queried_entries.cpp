@@ -15,26 +15,25 @@ TimeRange GetTimeOfAny(const std::vector<const FilterCondition*>& filters) {
 
 }  // namespace
 
-QueriedEntries OpenEntries(RunContext& ctx, SQLDatabase& database, const EntriesQuery& query) {
+QueriedEntries OpenEntries(SQLDatabase& database, const EntriesQuery& query) {
   QueriedEntries entries{.table = database.OpenMainTable()};
   entries.columns = FindColumns(*entries.table, database.GetFields());
   if (!query.hasOwnTime) {
     entries.ranges = FindRangesOfTime(*entries.table, entries.columns, GetTimeOfAny(query.filters));
   }
   // On a server the rows of this table are empty, but it knows their number and their times.
-  if (SQLConnection* server = database.GetServer(ctx))
-    return FetchEntries(ctx, database, *server, query, entries.ranges);
+  if (SQLConnection* server = database.GetServer()) return FetchEntries(database, *server, query, entries.ranges);
   if (query.hasOwnTime) return entries;
   if (const auto indexed = FindIndexedRows(*entries.table, entries.columns, query.filters))
     entries.ranges = Intersect(entries.ranges, *indexed);
   return entries;
 }
 
-QueriedEntries OpenAllEntries(RunContext& ctx, SQLDatabase& database) {
+QueriedEntries OpenAllEntries(SQLDatabase& database) {
   const FilterCondition everything;
   EntriesQuery query{.filters = {&everything}};
   for (const MainTableColumn& column : GetMainTableColumns(database.GetFields())) {
     if (column.kind != MainTableColumn::LoadOrder) query.fields.push_back(column.field);
   }
-  return OpenEntries(ctx, database, query);
+  return OpenEntries(database, query);
 }

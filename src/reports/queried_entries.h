@@ -38,6 +38,6 @@ struct QueriedEntries {
   bool areFiltered = false;  // only rows that meet the only filter are here, maybe without what it compares
 };
 
-QueriedEntries OpenEntries(RunContext& ctx, SQLDatabase& database, const EntriesQuery& query);
+QueriedEntries OpenEntries(SQLDatabase& database, const EntriesQuery& query);
 // All of them, with all columns.
-QueriedEntries OpenAllEntries(RunContext& ctx, SQLDatabase& database);
+QueriedEntries OpenAllEntries(SQLDatabase& database);

@@ -55,7 +55,7 @@ Value QueryDbForReport(Call& call) {
   const std::string tableName(call.Text(2));
   result->DeleteAllSubnodes();
   SQLDatabase& database = GetCurrentDatabase(ctx);
-  ReportQuery query(ctx, database, node, GetCurrentView(ctx));
+  ReportQuery query(database, node, GetCurrentView(ctx));
   query.WriteTo(result);
   if (tableName.empty()) return {};
 
@@ -80,7 +80,7 @@ Value QueryOneDbItem(Call& call) {
   if (!call.Text(0).empty()) view.filters = call.Text(0);
   ConfigNode* result = call.NodeToFill(1);
   result->DeleteAllSubnodes();
-  ReportQuery(call.ctx, GetCurrentDatabase(call.ctx), NewElement(call.ctx, "overview").get(), view).WriteTo(result);
+  ReportQuery(GetCurrentDatabase(call.ctx), NewElement(call.ctx, "overview").get(), view).WriteTo(result);
   return {};
 }
 
@@ -96,7 +96,7 @@ Value QueryDbCalendar(Call& call) {
   OwnedNode element = NewElement(ctx, "table");
   SetNodeString(element.get(), "header." + dateTime + ".subitems_level", "3");
   SetNodeString(element.get(), "sort_by", dateTime);
-  ReportQuery query(ctx, database, element.get(), {});
+  ReportQuery query(database, element.get(), {});
   const FieldItems& days = query.GetFields().GetItems(fields.Numbers().dateTime);
   query.GetElements()[0].answer->GiveRows([&](std::span<const ReportCell> cells) {
     AddSubnode(result, std::to_string(result->GetSubnodeCount()), days.GetText(cells[0].integer));
@@ -110,7 +110,7 @@ Value WriteCsvTable(Call& call) {
   ConfigNode* node = call.Node(0);
   const std::string path(call.Text(1));
   const CsvFormat format{.disarmsFormulas = call.Bool(2)};
-  ReportQuery query(ctx, GetCurrentDatabase(ctx), node, GetCurrentView(ctx), ReportQuery::ElementsAlone);
+  ReportQuery query(GetCurrentDatabase(ctx), node, GetCurrentView(ctx), ReportQuery::ElementsAlone);
   ScopedFile file(path.empty() ? nullptr : OpenFile(path, "w"));
   auto write = [&](std::string_view text) {
     if (file) {

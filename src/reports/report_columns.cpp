@@ -39,7 +39,7 @@ std::vector<ReportColumn> ReadColumns(Profile& profile, ConfigNode* element) {
 }
 
 // Those of a report on sessions; none when the type is another one.
-std::vector<ReportColumn> MakeSessionColumns(RunContext& ctx, Profile& profile, std::string_view type) {
+std::vector<ReportColumn> MakeSessionColumns(Profile& profile, std::string_view type) {
   struct Number {
     SessionNumber number;
     const char* name;
@@ -78,7 +78,7 @@ std::vector<ReportColumn> MakeSessionColumns(RunContext& ctx, Profile& profile, 
     for (const Number& number : report.numbers) {
       std::string label = "lang_stats.session_numbers." + std::string(number.name);
       columns.push_back({.name = number.name,
-                         .label = std::string(GetNodeString(ctx.processState.root, label)),
+                         .label = std::string(GetNodeString(profile.GetContext().processState.root, label)),
                          .displayType = number.displayType,
                          .sessionNumber = number.number,
                          .isPartOfTotal = number.isPartOfTotal});
@@ -89,11 +89,10 @@ std::vector<ReportColumn> MakeSessionColumns(RunContext& ctx, Profile& profile, 
 
 }  // namespace
 
-std::vector<ReportColumn> MakeReportColumns(RunContext& ctx, Profile& profile, ConfigNode* element,
-                                            std::string_view numberName) {
+std::vector<ReportColumn> MakeReportColumns(Profile& profile, ConfigNode* element, std::string_view numberName) {
   const std::string_view type = OptionText(element, "report_element_type");
   if (type == "overview") return MakeNumberColumns(profile);
-  std::vector<ReportColumn> columns = MakeSessionColumns(ctx, profile, type);
+  std::vector<ReportColumn> columns = MakeSessionColumns(profile, type);
   if (!columns.empty()) return columns;
   if (type == "calendar") {
     const DatabaseFieldSet& fields = profile.GetDatabaseFields();

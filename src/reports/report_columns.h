@@ -6,7 +6,6 @@
 
 class ConfigNode;
 class Profile;
-class RunContext;
 
 // What a column of a report on sessions counts.
 enum class SessionNumber { None, Sessions, Visitors, PageViews, PagesASession, TimeASession, TimeAPage };
@@ -31,8 +30,7 @@ struct ReportColumn {
 
 // The columns of an element of a report. Raises when its type, or one of the fields that it names, does not fit the
 // database. `numberName` is the number of an element that names none itself.
-std::vector<ReportColumn> MakeReportColumns(RunContext& ctx, Profile& profile, ConfigNode* element,
-                                            std::string_view numberName);
+std::vector<ReportColumn> MakeReportColumns(Profile& profile, ConfigNode* element, std::string_view numberName);
 ReportColumn MakeReportColumn(Profile& profile, std::string_view fieldName);
 // All numbers that the database adds up, but those of sessions.
 std::vector<ReportColumn> MakeNumberColumns(Profile& profile);

@@ -4,7 +4,7 @@
 
 #include "config/node_access.h"
 
-ReportElement::ReportElement(RunContext& ctx, Profile& profile, ConfigNode* node, std::string_view reportNumber)
+ReportElement::ReportElement(Profile& profile, ConfigNode* node, std::string_view reportNumber)
     : name(node->GetName()),
       type(OptionText(node, "report_element_type")),
       firstRow(std::max(OptionInt(node, "starting_row", 0), 0)),
@@ -13,7 +13,7 @@ ReportElement::ReportElement(RunContext& ctx, Profile& profile, ConfigNode* node
       filters(OptionText(node, "filters")),
       through(OptionText(node, "through")) {
   const std::string_view numberName = OptionText(node, "number", reportNumber);
-  columns = MakeReportColumns(ctx, profile, node, numberName);
+  columns = MakeReportColumns(profile, node, numberName);
   // The number of the whole report is one of log entries: lists of sessions count sessions.
   const int sessions = FindColumn("sessions");
   number = sessions != -1 && !node->FindSubnode("number") ? sessions : FindColumn(numberName);
@@ -46,16 +46,15 @@ void ReportElement::ReadOrder(std::string_view order) {
   if (sortColumn != -1 && columns[sortColumn].isPartOfTotal) number = sortColumn;
 }
 
-ReportDefinition::ReportDefinition(RunContext& ctx, Profile& profile, ConfigNode* node)
-    : number(OptionText(node, "number")) {
+ReportDefinition::ReportDefinition(Profile& profile, ConfigNode* node) : number(OptionText(node, "number")) {
   if (number.empty()) number = GetMainNumber(profile);
   ConfigNode* group = node->FindSubnode("report_elements");
   if (!group) {
     isSingleElement = true;
-    elements.emplace_back(ctx, profile, node, number);
+    elements.emplace_back(profile, node, number);
     return;
   }
   filters = OptionText(node, "filters");
   listsShown = OptionInt(node, "lists_shown", allLists);
-  for (ConfigNode* element : group->Subnodes()) elements.emplace_back(ctx, profile, element, number);
+  for (ConfigNode* element : group->Subnodes()) elements.emplace_back(profile, element, number);
 }

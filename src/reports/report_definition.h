@@ -21,7 +21,7 @@
 //     filters = ""                      beside those of the report
 //   }
 struct ReportElement {
-  ReportElement(RunContext& ctx, Profile& profile, ConfigNode* node, std::string_view reportNumber);
+  ReportElement(Profile& profile, ConfigNode* node, std::string_view reportNumber);
 
   // A list of days, weekdays or hours.
   bool IsAboutTime() const { return columns.size() > 0 && columns[0].isItem && columns[0].isTime; }
@@ -47,7 +47,7 @@ struct ReportElement {
 
 // What a page asks for: a report with its elements, or a single element.
 struct ReportDefinition {
-  ReportDefinition(RunContext& ctx, Profile& profile, ConfigNode* node);
+  ReportDefinition(Profile& profile, ConfigNode* node);
 
   bool isSingleElement = false;
   std::string number;  // of the graph

@@ -9,8 +9,8 @@
 #include "database/database.h"
 #include "database/derived_tables.h"
 
-ReportFields::ReportFields(RunContext& ctx, SQLDatabase& database)
-    : ReportFields(ctx, database.GetFields(), database.GetProfile().GetLogFields(), [&ctx, &database](int field) {
+ReportFields::ReportFields(SQLDatabase& database)
+    : ReportFields(database.GetFields(), database.GetProfile().GetLogFields(), [&database](int field) {
         return FieldItems(database.GetItems(field), ReadItemsAbove(database, field));
       }) {}
 
@@ -24,7 +24,7 @@ const ItemLabels& ReportFields::GetLabels(int field) {
   if (found != labels.end()) return found->second;
   const DatabaseFieldDef& definition = fields.GetField(field);
   const LogFieldDef& logField = logFields.GetField(definition.GetLogFieldNum());
-  return labels.emplace(field, ItemLabels(ctx, definition, logField)).first->second;
+  return labels.emplace(field, ItemLabels(definition, logField)).first->second;
 }
 
 static std::string_view WithoutOuter(std::string_view characters, std::string_view text) {

@@ -14,9 +14,9 @@ class SQLDatabase;
 class ReportFields {
  public:
   using ReadItems = std::function<FieldItems(int field)>;
-  ReportFields(RunContext& ctx, const DatabaseFieldSet& fields, const LogFieldSet& logFields, ReadItems readItems)
-      : fields(fields), ctx(ctx), logFields(logFields), readItems(std::move(readItems)) {}
-  ReportFields(RunContext& ctx, SQLDatabase& database);
+  ReportFields(const DatabaseFieldSet& fields, const LogFieldSet& logFields, ReadItems readItems)
+      : fields(fields), logFields(logFields), readItems(std::move(readItems)) {}
+  explicit ReportFields(SQLDatabase& database);
 
   const FieldItems& GetItems(int field);
   const ItemLabels& GetLabels(int field);
@@ -29,7 +29,6 @@ class ReportFields {
   const DatabaseFieldSet& fields;
 
  private:
-  RunContext& ctx;
   const LogFieldSet& logFields;
   ReadItems readItems;
   std::map<int, FieldItems> items;

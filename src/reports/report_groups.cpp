@@ -16,11 +16,11 @@ using Fields = std::set<int>;  // of the database
 
 class GroupsForReports {
  public:
-  GroupsForReports(RunContext& ctx, Profile& profile, std::vector<XrefGroup>& groups)
-      : ctx(ctx), profile(profile), fields(profile.GetDatabaseFields()), groups(groups) {}
+  GroupsForReports(Profile& profile, std::vector<XrefGroup>& groups)
+      : profile(profile), fields(profile.GetDatabaseFields()), groups(groups) {}
 
   void AddFor(ConfigNode* node) {
-    const ReportDefinition report(ctx, profile, node);
+    const ReportDefinition report(profile, node);
     // For its totals and its graph, which shows the hours of a few days.
     AddGroup({fields.Numbers().hourOfDay}, {report.filters}, false);
     for (const ReportElement& element : report.elements) {
@@ -40,7 +40,7 @@ class GroupsForReports {
   }
 
   void AddGroup(Fields keys, const std::vector<std::string>& filters, bool countsEntries) {
-    AddFilteredFields(MakeFilter(ctx, fields, {}, filters), keys);
+    AddFilteredFields(MakeFilter(profile, {}, filters), keys);
     keys.insert(fields.Numbers().dateTime);
     keys.erase(-1);
     constexpr size_t mostKeys = 3;  // with more there are nearly as many combinations as entries
@@ -61,7 +61,6 @@ class GroupsForReports {
     if (std::ranges::none_of(groups, hasAll)) groups.push_back(std::move(group));
   }
 
-  RunContext& ctx;
   Profile& profile;
   const DatabaseFieldSet& fields;
   std::vector<XrefGroup>& groups;
@@ -72,10 +71,10 @@ class GroupsForReports {
 // Adds the cross-reference groups that the reports of the profile lack: with them, each report as the profile describes
 // it is answered from tables of totals, also for some days alone, and a table also inside one of its items. Reading 20
 // million log entries takes half a second; on a server 20, and it can be away.
-static void AddGroupsForReports(RunContext& ctx, Profile& profile, std::vector<XrefGroup>& groups) {
+static void AddGroupsForReports(Profile& profile, std::vector<XrefGroup>& groups) {
   ConfigNode* reports = profile.GetNode()->GetSubnodeByPath("statistics.reports");
   if (!reports) return;
-  GroupsForReports forReports(ctx, profile, groups);
+  GroupsForReports forReports(profile, groups);
   for (ConfigNode* report : reports->Subnodes()) {
     try {
       forReports.AddFor(report);

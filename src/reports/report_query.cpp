@@ -12,13 +12,8 @@
 #include "reports/session_paths_answer.h"
 #include "reports/single_sessions_answer.h"
 
-ReportQuery::ReportQuery(RunContext& ctx, SQLDatabase& database, ConfigNode* node, const ReportView& view, Parts parts)
-    : ctx(ctx),
-      database(database),
-      view(view),
-      definition(ctx, database.GetProfile(), node),
-      tables(ctx, database),
-      fields(ctx, database) {
+ReportQuery::ReportQuery(SQLDatabase& database, ConfigNode* node, const ReportView& view, Parts parts)
+    : database(database), view(view), definition(database.GetProfile(), node), tables(database), fields(database) {
   ChooseElements();
   if (!definition.isSingleElement && parts == Everything) PrepareOverview();
 
@@ -26,7 +21,7 @@ ReportQuery::ReportQuery(RunContext& ctx, SQLDatabase& database, ConfigNode* nod
   for (Element& element : elements) element.answer->AddRequests(requests);
   if (totals) requests.push_back(&totals->request);
   if (graph) requests.push_back(&graph->GetRequest());
-  AnswerRequests(ctx, database, fields, requests);
+  AnswerRequests(database, fields, requests);
   for (Element& element : elements) element.answer->TakeTotals();
 }
 
@@ -35,8 +30,8 @@ std::shared_ptr<const ReportScope> ReportQuery::GetScope(const std::string& elem
   auto& scope = scopes[elementFilters];
   if (scope) return scope;
   auto made = std::make_shared<ReportScope>();
-  const FilterCondition condition = MakeFilter(ctx, fields.fields, view, {definition.filters, elementFilters});
-  made->filter = std::make_shared<FilterCondition>(ResolveFilter(ctx, database, fields, condition));
+  const FilterCondition condition = MakeFilter(database.GetProfile(), view, {definition.filters, elementFilters});
+  made->filter = std::make_shared<FilterCondition>(ResolveFilter(database, fields, condition));
   for (auto& [name, item] : view.inside) {
     int field = fields.fields.FindField(name);
     if (field != -1) made->insideOf[field] = std::max(fields.GetItems(field).Find(item), FieldItems::root);
@@ -70,15 +65,15 @@ std::unique_ptr<ElementAnswer> ReportQuery::MakeAnswer(const ReportElement& elem
   const std::string& type = element.type;
   if (type == "table" || type == "overview") return std::make_unique<TableAnswer>(fields, element, scope);
   if (type == "calendar") return std::make_unique<CalendarAnswer>(fields, element, scope);
-  if (type == "log_detail") return std::make_unique<LogEntriesAnswer>(ctx, database, fields, element, scope);
+  if (type == "log_detail") return std::make_unique<LogEntriesAnswer>(database, fields, element, scope);
   if (type == "individual_sessions") {
-    return std::make_unique<SingleSessionsAnswer>(ctx, database, fields, element, scope);
+    return std::make_unique<SingleSessionsAnswer>(database, fields, element, scope);
   }
   if (type == "session_paths" || type == "session_page_paths") {
-    return std::make_unique<SessionPathsAnswer>(ctx, database, fields, element, scope);
+    return std::make_unique<SessionPathsAnswer>(database, fields, element, scope);
   }
   if (!element.columns.empty() && element.columns.back().sessionNumber != SessionNumber::None) {
-    return std::make_unique<SessionTableAnswer>(ctx, database, fields, element, scope);
+    return std::make_unique<SessionTableAnswer>(database, fields, element, scope);
   }
   throw Error("$lang_messages.ERROR_UNKNOWN_REPORT_TYPE").With("type", element.type);
 }
@@ -106,7 +101,7 @@ void ReportQuery::WriteTo(ConfigNode* result) {
 
 void ReportQuery::WriteElement(ConfigNode* result, const Element& element) {
   if (element.definition->type != "overview") {
-    return WriteElementNodes(ctx, result, fields, *element.definition, *GetScope(element.definition->filters),
+    return WriteElementNodes(result, fields, *element.definition, *GetScope(element.definition->filters),
                              *element.answer);
   }
   const std::vector<ReportCell> cells = element.answer->GetTotals();

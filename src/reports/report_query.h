@@ -29,8 +29,7 @@ class ReportQuery {
   enum Parts { Everything, ElementsAlone };
 
   // `node` is the report, or an element. Raises when it asks for what the database does not have.
-  ReportQuery(RunContext& ctx, SQLDatabase& database, ConfigNode* node, const ReportView& view,
-              Parts parts = Everything);
+  ReportQuery(SQLDatabase& database, ConfigNode* node, const ReportView& view, Parts parts = Everything);
 
   // Writes the whole answer below a node:
   //
@@ -57,7 +56,6 @@ class ReportQuery {
   void WriteOverview(ConfigNode* result);
   void WriteElement(ConfigNode* result, const Element& element);
 
-  RunContext& ctx;
   SQLDatabase& database;
   const ReportView view;
   const ReportDefinition definition;

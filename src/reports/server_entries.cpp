@@ -84,10 +84,10 @@ bool IsWorthAddingUp(SQLDatabase& database, const EntriesSelect& select) {
 
 }  // namespace
 
-QueriedEntries FetchEntries(RunContext& ctx, SQLDatabase& database, SQLConnection& server, const EntriesQuery& query,
+QueriedEntries FetchEntries(SQLDatabase& database, SQLConnection& server, const EntriesQuery& query,
                             const RowRanges& ranges) {
   const DatabaseFieldSet& fields = database.GetFields();
-  EntriesSelect select(ctx, fields, server.GetServer().type, query);
+  EntriesSelect select(fields, server.GetServer(), query);
   if (select.AddsUp() && !IsWorthAddingUp(database, select)) select.DoNotAddUp();
   const std::string mainTable = server.GetTableName("main_table");
   AnswerTable answers(database.GetFiles(), fields, select);
@@ -101,9 +101,8 @@ QueriedEntries FetchEntries(RunContext& ctx, SQLDatabase& database, SQLConnectio
   } else {
     std::vector<Job> jobs;
     for (size_t part = 0; part < parts.size(); part++) {
-      jobs.push_back([&, part](RunContext& own) {
-        fetch(*SQLConnection::Connect(own, server.GetServer(), SQLConnection::ExistingDatabase), part);
-      });
+      jobs.push_back(
+          [&, part] { fetch(*SQLConnection::Connect(server.GetServer(), SQLConnection::ExistingDatabase), part); });
     }
     RunJobs(jobs);
   }

@@ -6,5 +6,5 @@ class SQLConnection;
 
 // Asks the server that has the rows of the main table for the log entries of a query, as far as they are in these
 // ranges, and leaves them in a temporary table.
-QueriedEntries FetchEntries(RunContext& ctx, SQLDatabase& database, SQLConnection& server, const EntriesQuery& query,
+QueriedEntries FetchEntries(SQLDatabase& database, SQLConnection& server, const EntriesQuery& query,
                             const RowRanges& ranges);

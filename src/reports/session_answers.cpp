@@ -45,13 +45,13 @@ ReportCell SessionNumbers::GetCell(SessionNumber number) const {
 
 // --- All sessions
 
-SessionAnswer::SessionAnswer(RunContext& ctx, SQLDatabase& database, ReportFields& fields, const ReportElement& element,
+SessionAnswer::SessionAnswer(SQLDatabase& database, ReportFields& fields, const ReportElement& element,
                              const ReportScope& scope)
     : ElementAnswer(element.columns),
-      ctx(ctx),
+      ctx(database.GetContext()),
       fields(fields),
       element(element),
-      chosen(ctx, database, fields, *scope.filter),
+      chosen(database, fields, *scope.filter),
       visitors(fields.GetItems(fields.fields.Numbers().sessionVisitorId).GetHighest()) {
   if (scope.time.first > scope.time.last) return;
   axis.emplace(fields.fields, scope.time);
@@ -96,9 +96,9 @@ void SessionAnswer::WriteMore(ConfigNode* result) const {
 
 // --- Tables
 
-SessionTableAnswer::SessionTableAnswer(RunContext& ctx, SQLDatabase& database, ReportFields& fields,
-                                       const ReportElement& element, const ReportScope& scope)
-    : SessionAnswer(ctx, database, fields, element, scope),
+SessionTableAnswer::SessionTableAnswer(SQLDatabase& database, ReportFields& fields, const ReportElement& element,
+                                       const ReportScope& scope)
+    : SessionAnswer(database, fields, element, scope),
       kind(element.type == "sessions_overview" ? Days
            : element.type == "entry_pages"     ? EntryPages
            : element.type == "exit_pages"      ? ExitPages

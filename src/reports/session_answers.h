@@ -25,8 +25,7 @@ struct SessionNumbers {
 // What all reports on sessions have: the sessions that the filter chooses, and their numbers.
 class SessionAnswer : public ElementAnswer {
  public:
-  SessionAnswer(RunContext& ctx, SQLDatabase& database, ReportFields& fields, const ReportElement& element,
-                const ReportScope& scope);
+  SessionAnswer(SQLDatabase& database, ReportFields& fields, const ReportElement& element, const ReportScope& scope);
 
   void TakeTotals() override;
   std::vector<ReportCell> GetTotals() const override;
@@ -58,7 +57,7 @@ class SessionAnswer : public ElementAnswer {
 // began; to its first, its last, or each of its pages; or to its visitor.
 class SessionTableAnswer final : public SessionAnswer {
  public:
-  SessionTableAnswer(RunContext& ctx, SQLDatabase& database, ReportFields& fields, const ReportElement& element,
+  SessionTableAnswer(SQLDatabase& database, ReportFields& fields, const ReportElement& element,
                      const ReportScope& scope);
 
   void TakeTotals() override;

@@ -31,9 +31,9 @@ std::string UnescapePage(std::string_view text) {
 
 }  // namespace
 
-SessionPathsAnswer::SessionPathsAnswer(RunContext& ctx, SQLDatabase& database, ReportFields& fields,
-                                       const ReportElement& element, const ReportScope& scope)
-    : SessionAnswer(ctx, database, fields, element, scope),
+SessionPathsAnswer::SessionPathsAnswer(SQLDatabase& database, ReportFields& fields, const ReportElement& element,
+                                       const ReportScope& scope)
+    : SessionAnswer(database, fields, element, scope),
       pages(fields.GetItems(columns[0].field)),
       through(pages.Find(element.through)),
       isThroughPage(element.type == "session_page_paths") {

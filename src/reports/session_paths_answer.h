@@ -20,7 +20,7 @@
 // "~", and "*" as the last page for all next pages in place of the first ones.
 class SessionPathsAnswer final : public SessionAnswer {
  public:
-  SessionPathsAnswer(RunContext& ctx, SQLDatabase& database, ReportFields& fields, const ReportElement& element,
+  SessionPathsAnswer(SQLDatabase& database, ReportFields& fields, const ReportElement& element,
                      const ReportScope& scope);
 
   void GiveRows(const TakeRow& takeRow) override;

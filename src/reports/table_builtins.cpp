@@ -44,7 +44,7 @@ Value LoadTable(Call& call) {
   std::string_view name = call.Text(0);
   if (auto table = open.ofReports.find(name); table != open.ofReports.end()) return table->second;
   SQLDatabase& database = GetCurrentDatabase(call.ctx);
-  if (name == "%main_table") return open.Add(std::move(OpenAllEntries(call.ctx, database).table));
+  if (name == "%main_table") return open.Add(std::move(OpenAllEntries(database).table));
   return open.Add(OpenLocalFileTable(database.GetFiles(), name, false));
 }
 
@@ -90,7 +90,7 @@ Value SortTable(Call& call) {
 
 // What the query gives, or the empty text for a statement that gives no rows.
 Value RunKsqlQuery(Call& call) {
-  std::unique_ptr<Table> result = GetCurrentDatabase(call.ctx).Query(call.ctx, std::string(call.Text(0)));
+  std::unique_ptr<Table> result = GetCurrentDatabase(call.ctx).Query(std::string(call.Text(0)));
   return result ? Value(GetOpenTables(call).Add(std::move(result))) : Value();
 }
 
@@ -127,7 +127,7 @@ void SendIntegers(Table& source, SQLTableLoader& loader) {
 Value UploadQuery(Call& call) {
   RunContext& ctx = call.ctx;
   SQLDatabase& database = GetCurrentDatabase(ctx);
-  const std::unique_ptr<LocalFileTable> result = database.Query(ctx, std::string(call.Text(0)));
+  const std::unique_ptr<LocalFileTable> result = database.Query(std::string(call.Text(0)));
   const std::string name = ToLowerASCII(call.Text(1));
   if (!result) throw PlainError(std::string(call.Name()) + "() needs a query that gives rows");
   if (name == "main_table") throw PlainError("The table main_table holds the log: choose another name");
@@ -137,8 +137,8 @@ Value UploadQuery(Call& call) {
                                .columns = columns,
                                .isNew = true,
                                .newRows = {0, result->GetNumRows()},
-                               .send = [&](RunContext&, SQLTableLoader& loader) { SendIntegers(*result, loader); }};
-    SendNewRows(ctx, database.ConnectToServer(ctx), {table});
+                               .send = [&](SQLTableLoader& loader) { SendIntegers(*result, loader); }};
+    SendNewRows(database.ConnectToServer(), {table});
   } else {
     const auto table = NewLocalFileTable(database.GetFiles(), result->GetSchema(), name);
     CopyIntegers(*result, *table);

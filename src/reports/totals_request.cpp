@@ -28,7 +28,7 @@ bool MarkFields(const FilterCondition& condition, std::vector<bool>& fields) {
 class QueriedTable {
  public:
   // Without a group the main table.
-  QueriedTable(RunContext& ctx, SQLDatabase& database, ReportFields& fields, const XrefGroup* group,
+  QueriedTable(SQLDatabase& database, ReportFields& fields, const XrefGroup* group,
                const std::vector<TotalsRequest*>& requests)
       : database(database), fields(fields), group(group) {
     if (group) {
@@ -36,7 +36,7 @@ class QueriedTable {
       source.columns = FindColumns(*source.table, fields.fields);
       source.entryCount = source.columns.loadOrder;
     } else {
-      source = OpenEntries(ctx, database, DescribeNeeds(requests));
+      source = OpenEntries(database, DescribeNeeds(requests));
     }
     for (TotalsRequest* request : requests) Add(*request);
   }
@@ -169,14 +169,13 @@ const XrefGroup* ChooseGroup(const XrefGroupsBySize& groups, size_t numFields, c
 
 }  // namespace
 
-void AnswerRequests(RunContext& ctx, SQLDatabase& database, ReportFields& fields,
-                    const std::vector<TotalsRequest*>& requests) {
-  const XrefGroupsBySize groups = ListXrefGroups(ctx, database);
+void AnswerRequests(SQLDatabase& database, ReportFields& fields, const std::vector<TotalsRequest*>& requests) {
+  const XrefGroupsBySize groups = ListXrefGroups(database);
   std::map<const XrefGroup*, std::vector<TotalsRequest*>> requestsOfTable;
   for (TotalsRequest* request : requests) {
     requestsOfTable[ChooseGroup(groups, fields.fields.GetNumFields(), *request)].push_back(request);
   }
   for (auto& [group, requestsHere] : requestsOfTable) {
-    QueriedTable(ctx, database, fields, group, requestsHere).Read();
+    QueriedTable(database, fields, group, requestsHere).Read();
   }
 }

@@ -27,5 +27,4 @@ struct TotalsRequest {
 
 // Answers all requests. Each goes to the smallest table that knows enough: one of the cross-reference tables, or the
 // main table. Each table is read once for all its requests.
-void AnswerRequests(RunContext& ctx, SQLDatabase& database, ReportFields& fields,
-                    const std::vector<TotalsRequest*>& requests);
+void AnswerRequests(SQLDatabase& database, ReportFields& fields, const std::vector<TotalsRequest*>& requests);

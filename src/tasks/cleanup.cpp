@@ -119,7 +119,7 @@ bool ClaimThisMinute(const char* markerFile) {
     DebugLine(Debug::Files, "Not cleaning up because the last cleanup was only ", age, " seconds ago");
     return false;
   }
-  WriteIpcFile(markerFile, markerFile);
+  TryWriteIpcFile(markerFile, markerFile);
   return true;
 }
 
@@ -203,6 +203,10 @@ void CleanIPCDirectory() {
   });
 }
 
+void EmptyTrash() {
+  Attempt([] { DeleteOldFilesRecursively("TemporaryFiles/DeleteMe", -1); });
+}
+
 void CleanTemporaryDirectories(RunContext& ctx) {
   Attempt([&] {
     if (GetLogAnalysisInfoDirectory().empty() || !ClaimThisMinute("LastCleanup")) return;
@@ -213,7 +217,6 @@ void CleanTemporaryDirectories(RunContext& ctx) {
          {"WebServerRoot/csv_export", "WebServerRoot/graphs", "auth_sessions", "sessions_cache", "session_files"}) {
       DeleteOldFilesRecursively(directory, secondsPerDay);
     }
-    DeleteOldFilesRecursively("TemporaryFiles/DeleteMe", secondsPerMinute);
     for (const char* directory : {"", "profiles"}) DeleteAbandonedReplacements(directory);
   });
   CleanIPCDirectory();

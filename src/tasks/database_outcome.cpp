@@ -8,6 +8,7 @@
 #include "base/system_facts.h"
 #include "config/cfg_reader.h"
 #include "config/cfg_writer.h"
+#include "config/emergency_space.h"
 #include "config/messages.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
@@ -27,7 +28,7 @@ std::string_view WithoutExcerpt(std::string_view message) {
 void Write(const std::string& directory, ConfigNode* outcome) {
   const std::string path = directory + "outcome.cfg";
   CreateParentDirectories(path);
-  WriteStringToFile(ToConfigText(outcome), path);
+  WriteInEmergency([&] { WriteStringToFile(ToConfigText(outcome), path); });
 }
 
 void WriteEnd(const std::string& directory, ConfigNode* outcome, std::string_view state, std::string_view text) {

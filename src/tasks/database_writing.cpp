@@ -5,13 +5,12 @@
 #include "config/installation.h"
 #include "tasks/task_state.h"
 
-void LockDatabaseForWriting(RunContext& ctx, std::string_view profileName) {
-  const std::string path = GetLogAnalysisInfoDirectory() + "Locks/" + std::string(profileName) + "/db_write_lock";
+void LockDatabaseForWriting(const Profile& profile) {
+  const std::string path = GetLogAnalysisInfoDirectory() + "Locks/" + std::string(profile.GetName()) + "/db_write_lock";
   CreateParentDirectories(path);
   auto lock = std::make_unique<DatabaseWriteLock>(path);
-  if (!lock->file.TryAcquire())
-    throw Error("$lang_messages.ERROR_CANT_UPDATE_DATABASE_WRITING", {std::string(profileName)});
-  ctx.State<TaskState>().databaseWriteLock = std::move(lock);
+  if (!lock->file.TryAcquire()) throw Error("$lang_messages.ERROR_CANT_UPDATE_DATABASE_WRITING", {profile.GetName()});
+  profile.GetContext().State<TaskState>().databaseWriteLock = std::move(lock);
 }
 
 void ReleaseDatabaseWriteLock(RunContext& ctx) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "base/file_lock.h"
+#include "config/profile.h"
 #include "tasks/safe_points.h"
 
 // Held by the one run that writes a profile's database. Readers need no lock: rows count when they are complete.
@@ -13,16 +14,14 @@ struct DatabaseWriteLock {
 
 // Takes the write lock of a profile's database and keeps it for the run, which writes no other one. Raises an error
 // when another process writes the database.
-void LockDatabaseForWriting(RunContext& ctx, std::string_view profileName);
+void LockDatabaseForWriting(const Profile& profile);
 void ReleaseDatabaseWriteLock(RunContext& ctx);
 bool IsWritingDatabase(RunContext& ctx);  // the run has it
 
 // Holds it as long as it lives.
 class DatabaseWriting {
  public:
-  DatabaseWriting(RunContext& ctx, std::string_view profileName) : ctx(ctx) {
-    LockDatabaseForWriting(ctx, profileName);
-  }
+  explicit DatabaseWriting(const Profile& profile) : ctx(profile.GetContext()) { LockDatabaseForWriting(profile); }
   ~DatabaseWriting() { ReleaseDatabaseWriteLock(ctx); }
   DatabaseWriting(const DatabaseWriting&) = delete;
 

@@ -32,6 +32,7 @@ void ExitIfMasterProcessGone() {
 }
 
 void DoPeriodicTasks(RunContext& ctx, bool handleRequests) {
+  EmptyTrash();
   static std::atomic<time_t> lastCleanup = 0;
   const time_t now = time(nullptr);
   if (now - lastCleanup > 3600) {

@@ -2,8 +2,6 @@
 
 #include <string>
 
-class RunContext;
-
 // How an update of the program and the web servers of the installation make room for each other. As long as a server is
 // at work, nobody changes the files that come with the program.
 

@@ -8,7 +8,6 @@
 
 #include "base/errors.h"
 #include "base/files.h"
-#include "config/run_context.h"
 #include "config/task_files.h"
 #include "tasks/periodic_tasks.h"
 
@@ -55,8 +54,8 @@ void EndProcessSoon() {
   taskRequests.cancel = true;
 }
 
-void EndCancelledTask(RunContext& ctx) {
-  RemoveRequest(ctx.taskId);
+void EndCancelledTask() {
+  RemoveRequest(GetProcessId());
   throw CancelledRun();
 }
 

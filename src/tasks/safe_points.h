@@ -4,8 +4,6 @@
 
 #include "base/errors.h"
 
-class RunContext;
-
 // A long task can be asked to stop. The progress thread notices the request; the task honours it at its next safe
 // point, where nothing is half written. The question costs one plain load: ask it for every block or every few hundred
 // items.
@@ -22,11 +20,11 @@ inline bool IsCancelRequested() {
 struct CancelledRun : EndOfRun {};
 
 // Confirms the cancellation and raises CancelledRun.
-[[noreturn]] void EndCancelledTask(RunContext& ctx);
+[[noreturn]] void EndCancelledTask();
 
 // A safe point of work that leaves nothing open.
-inline void StopIfCancelled(RunContext& ctx) {
-  if (IsCancelRequested()) EndCancelledTask(ctx);
+inline void StopIfCancelled() {
+  if (IsCancelRequested()) EndCancelledTask();
 }
 
 // Looks whether somebody has asked. The progress thread does it several times a second; whoever waits without one must.

@@ -115,11 +115,7 @@ time_t BeginPass(RunContext& ctx, time_t thisMinute) {
   // Nobody knows what was due before the first pass, or while the clock was wrong.
   if (last == 0 || last > thisMinute + hour) last = thisMinute - minute;
   if (last >= thisMinute) return last;
-  try {
-    WriteIpcFile(file, std::to_string(thisMinute));
-  } catch (const Error&) {
-    // A full disk keeps no job from its time.
-  }
+  TryWriteIpcFile(file, std::to_string(thisMinute));
   return std::max(last, thisMinute - year);
 }
 

@@ -109,7 +109,7 @@ Value SetMaximum(Call& call) {
 
 Value SetPosition(Call& call) {
   const double position = call.Float(0);
-  StopIfCancelled(call.ctx);
+  StopIfCancelled();
   if (TaskProgress* progress = FindTaskProgress(call.ctx)) progress->SetPosition(position);
   return {};
 }
@@ -126,7 +126,7 @@ Value FinishStep(Call& call) {
 
 Value Sleep(Call& call) {
   const int32_t milliseconds = call.Int(0);
-  StopIfCancelled(call.ctx);
+  StopIfCancelled();
   if (milliseconds > 0) SleepMilliseconds(milliseconds);
   return {};
 }

@@ -3,7 +3,6 @@
 #include <string_view>
 
 class ConfigNode;
-class RunContext;
 
 // What one task tells about others, for the pages that show them.
 

@@ -4,9 +4,6 @@
 #include <ctime>
 
 #include "base/debug_output.h"
-#include "base/errors.h"
-#include "base/file_trees.h"
-#include "base/files.h"
 #include "base/growing_logs.h"
 #include "base/system_facts.h"
 #include "config/config_node.h"
@@ -38,11 +35,9 @@ std::string ComposeLine(std::initializer_list<std::string_view> fields) {
 void WriteTaskLogLine(std::string_view event, std::string_view value2, std::string_view value3, std::string_view value4,
                       std::string_view value5, std::string_view value6, std::string_view value7) {
   if (GetLogAnalysisInfoDirectory().empty()) return;
-  const std::string line = ComposeLine({event, value2, value3, value4, value5, value6, value7}) + '\n';
-  if (const int error = AppendLogLine(GetLogAnalysisInfoDirectory() + "TaskLog", line)) {
-    throw PlainError("Error writing TaskLog line: " + SystemErrorText(error));
-  }
-  LogToMessagesFile(std::string_view(line).substr(0, line.size() - 1));
+  const std::string line = ComposeLine({event, value2, value3, value4, value5, value6, value7});
+  AppendLogLine(GetLogAnalysisInfoDirectory() + "TaskLog", line + '\n');
+  LogToMessagesFile(line);
 }
 
 void WriteTaskEvent(RunContext& ctx, std::string_view event, std::string_view action, std::string_view result) {

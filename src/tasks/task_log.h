@@ -13,7 +13,7 @@ class RunContext;
 // These are the local date and time, the event and six values; "-" stands for an empty value. Those of a task begin
 // with its action, its profile, and who has started it on a page: his address, and his name.
 
-// Appends a line. A log that cannot be opened is passed over; one that takes only a part of the line raises an error.
+// Appends a line. No task fails because the log cannot be written.
 void WriteTaskLogLine(std::string_view event, std::string_view value2 = {}, std::string_view value3 = {},
                       std::string_view value4 = {}, std::string_view value5 = {}, std::string_view value6 = {},
                       std::string_view value7 = {});

@@ -16,6 +16,7 @@
 #include "config/cfg_reader.h"
 #include "config/cfg_writer.h"
 #include "config/config_node.h"
+#include "config/emergency_space.h"
 #include "config/encrypted_values.h"
 #include "config/installation.h"
 #include "config/node_access.h"
@@ -88,9 +89,11 @@ void StartLoginSession(RunContext& ctx, ConfigNode* user, std::string_view passw
   if (HasOutsidePasswords(ctx)) SetNodeString(session.get(), "password", EncryptText(password));
 
   CreateDirectoryPath(GetDirectory(), true, 0700);
-  FileReplacement file(GetPath(id), 0600);
-  file.Write(ToConfigText(session.get()));
-  file.Finish();
+  WriteInEmergency([&] {
+    FileReplacement file(GetPath(id), 0600);
+    file.Write(ToConfigText(session.get()));
+    file.Finish();
+  });
   SetEnd(GetPath(id), time(nullptr) + lifetime);
   SetCookie(ctx, GetAuthSessionCookieName(ctx.State<WebState>().request->port), id, isLasting ? lifetime : 0);
   ctx.State<WebState>().answer.session = id;

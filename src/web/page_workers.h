@@ -13,8 +13,6 @@
 #include "web/page_request.h"
 #include "web/sign_in_guard.h"
 
-class RunContext;
-
 // The processes that make the pages, each one page at a time, and the requests that wait for them. One that dies is
 // replaced. Pages that take too long are given up, but never while something is being written that the next request
 // would have to begin again.

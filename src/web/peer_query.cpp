@@ -56,12 +56,11 @@ HttpAnswer AnswerPeer(RunContext& ctx, const PageRequest& request, const std::st
 
   HttpAnswer answer{.file = MakeTemporaryFile()};
   ScopedFile lines(fdopen(fcntl(answer.file.Get(), F_DUPFD_CLOEXEC, 0), "w"));
-  const std::string numbering =
-      PrintQuery(ctx, GetProfile(state.profile), question.statement, [&](std::string_view line) {
-        fprintf(lines, "%zu\r\n", line.size());
-        WriteBytes(lines, line.data(), line.size());
-        WriteBytes(lines, "\r\n", 2);
-      });
+  const std::string numbering = PrintQuery(GetProfile(state.profile), question.statement, [&](std::string_view line) {
+    fprintf(lines, "%zu\r\n", line.size());
+    WriteBytes(lines, line.data(), line.size());
+    WriteBytes(lines, "\r\n", 2);
+  });
   lines.Close();
   lseek(answer.file.Get(), 0, SEEK_SET);
   answer.headers = "Content-Type: text/plain; charset=UTF-8\r\nCache-Control: no-store\r\nKorvane-Rows: " + numbering +

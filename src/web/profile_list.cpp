@@ -60,9 +60,9 @@ std::string DescribeSource(const Profile& profile) {
   return names;
 }
 
-Summary MakeSummary(RunContext& ctx, ConfigNode* node) {
+Summary MakeSummary(ConfigNode* node) {
   Summary summary{.files = {GetLogAnalysisInfoDirectory() + "profiles/" + node->GetName() + ".cfg"}};
-  const OwnedNode result(NewNode(ctx, nullptr, "summary"));
+  const OwnedNode result(NewNode(node->GetContext(), nullptr, "summary"));
   try {
     Profile& profile = GetProfile(node);
     summary.files.push_back(profile.GetDatabaseDirectory() + "outcome.cfg");
@@ -74,20 +74,20 @@ Summary MakeSummary(RunContext& ctx, ConfigNode* node) {
     SetNodeString(result.get(), "log", DescribeSource(profile));
   } catch (const Error& error) {  // a file that somebody has edited; the other profiles are as good as before
     SetNodeString(result.get(), "label", node->GetName());
-    SetNodeString(result.get(), "error", GetErrorText(ctx, error));
+    SetNodeString(result.get(), "error", GetErrorText(node->GetContext(), error));
   }
   Flatten(result.get(), "", summary);
   return summary;
 }
 
-const Summary& GetSummary(RunContext& ctx, ConfigNode* profile) {
+const Summary& GetSummary(ConfigNode* profile) {
   static std::map<std::string, Summary> known;
   Summary& summary = known[profile->GetName()];
   // Whether a task still runs, no file says.
   const bool isWriting =
       std::ranges::any_of(summary.options, [](const auto& option) { return option.first == "writing_task_id"; });
   if (summary.files.empty() || isWriting || GetFileIdentity(summary.files) != summary.identity) {
-    summary = MakeSummary(ctx, profile);
+    summary = MakeSummary(profile);
   }
   return summary;
 }
@@ -104,7 +104,7 @@ Value GetProfileList(Call& call) {
     const std::string_view name = profile->GetName();
     if (name == "default_profile" || !IsAllowed(ctx, Right::SeeReports, name)) continue;
     ConfigNode* entry = AddSubnode(list, name);
-    for (const auto& [path, value] : GetSummary(ctx, profile).options) SetNodeString(entry, path, value);
+    for (const auto& [path, value] : GetSummary(profile).options) SetNodeString(entry, path, value);
   }
   return {};
 }

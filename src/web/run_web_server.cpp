@@ -82,9 +82,9 @@ std::string PublishAddress(RunContext& ctx, const std::string& host, uint16_t po
     if (!isHttps) PrintServerMessage(ctx, "$lang_messages.SETUP_HTTPS_MESSAGE");
   }
   LogToMessagesFile("Established server on " + url);
-  WriteIpcFile("ServerPort", std::to_string(port));
-  WriteIpcFile("ServerHostname", shownHost);
-  WriteIpcFile("URL", url);
+  TryWriteIpcFile("ServerPort", std::to_string(port));
+  TryWriteIpcFile("ServerHostname", shownHost);
+  TryWriteIpcFile("URL", url);
   return url;
 }
 

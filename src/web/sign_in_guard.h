@@ -7,7 +7,6 @@
 #include <string_view>
 
 class FileLock;
-class RunContext;
 
 // Keeps people from guessing passwords. Whoever checks one asks here first.
 class SignInGuard {

@@ -104,7 +104,7 @@ TEST_F(CfgTextTest, MergesIntoWhatExists) {
   EXPECT_TRUE(site->IsModified());
   EXPECT_STREQ(GetNodeString(site, "group.a"), "3");
   // Into a part of itself.
-  MergeNode(ctx, base->FindSubnode("group"), base);
+  MergeNode(base->FindSubnode("group"), base);
   EXPECT_STREQ(GetNodeString(base, "group.group.b"), "2");
   EXPECT_FALSE(base->HasSubnode("group.group.group"));
 }

@@ -34,7 +34,7 @@ TEST_F(DatabaseInfoTest, RemembersTheFieldsThatTheDataWasStoredWith) {
   set("log.fields.page.type", "page");
   set("database.fields.page.label", "Page");
   set("database.cross_reference_groups.by_page.fields.page", "");
-  info.WriteConfigSnapshot(ctx);
+  info.WriteConfigSnapshot();
   SaveModifiedNodes(ctx);
   std::string saved = installation.Read("profiles/site.cfg");
 
@@ -57,7 +57,7 @@ TEST_F(DatabaseInfoTest, LeavesFieldsWithoutAColumnToTheNextBuild) {
   set("log.fields.size", "");
   set("database.fields.size.type", "int");
   set("database.fields.agent", "");
-  info.WriteConfigSnapshot(ctx);
+  info.WriteConfigSnapshot();
   set("log.fields.referrer", "");
   set("database.fields.size.type", "string");
   set("database.fields.size.suppress_bottom", "2");

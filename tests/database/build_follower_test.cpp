@@ -13,8 +13,8 @@ namespace {
 // Builds a database of so many rows, each tenth with a new page, and returns the number of hits of a directory.
 int64_t BuildAndCount(TestContext& test, uint64_t rowsOfStep) {
   RunContext& ctx = test.ctx;
-  auto database = SQLDatabase::Create(ctx, GetCurrentProfile(ctx));
-  BuildFollower follower(ctx, *database, rowsOfStep);
+  auto database = SQLDatabase::Create(GetCurrentProfile(ctx));
+  BuildFollower follower(*database, rowsOfStep);
   auto table = OpenLocalFileTable(database->GetFiles(), "main_table", false);
   const colnum_t page = table->GetColumnNumber("page"), hits = table->GetColumnNumber("hits");
   ItemNums& pages = database->GetItems(database->GetFields().FindField("page"));
@@ -30,8 +30,8 @@ int64_t BuildAndCount(TestContext& test, uint64_t rowsOfStep) {
   database->SetExtent({.numRows = numRows});
   database->GetProfile().GetDatabaseInfo().Write();
   follower.Finish();
-  UpdateDerivedTables(ctx, *database);
-  auto result = database->Query(ctx, "select sum(hits) as hits from xref0 where page = 2 group by page");
+  UpdateDerivedTables(*database);
+  auto result = database->Query("select sum(hits) as hits from xref0 where page = 2 group by page");
   return result->GetIntCell(0, 0);
 }
 

@@ -27,7 +27,7 @@ struct DatabaseChecksTest : testing::Test, TestContext {
                            {"database.cross_reference_groups.by_page.fields.page", ""},
                            {"database.cross_reference_groups.by_page.fields.hits", ""}});
     Profile& profile = GetCurrentProfile(ctx);
-    auto database = SQLDatabase::Create(ctx, profile);
+    auto database = SQLDatabase::Create(profile);
     auto table = OpenLocalFileTable(database->GetFiles(), "main_table", false);
     for (rownum_t row = 0; row < numRows; row++) {
       table->SetIntCell(row, 0, static_cast<int64_t>(row) + 1);
@@ -42,25 +42,25 @@ struct DatabaseChecksTest : testing::Test, TestContext {
   }
 
   void Damage(const std::string& table, rownum_t row, colnum_t column, int64_t itemnum) {
-    SQLDatabase database(ctx, GetCurrentProfile(ctx), DatabaseFiles::ReadWrite);
+    SQLDatabase database(GetCurrentProfile(ctx), DatabaseFiles::ReadWrite);
     auto damaged = OpenLocalFileTable(database.GetFiles(), table, false);
     damaged->SetIntCell(row, column, itemnum);
     damaged->Close();
   }
   void Update() {
-    SQLDatabase database(ctx, GetCurrentProfile(ctx), DatabaseFiles::ReadWrite);
-    UpdateAllTables(ctx, database);
+    SQLDatabase database(GetCurrentProfile(ctx), DatabaseFiles::ReadWrite);
+    UpdateAllTables(database);
   }
   std::string Check(bool repairs, const std::function<void(const DatabaseCheck&)>& check) {
     std::ostringstream out;
-    SQLDatabase database(ctx, GetCurrentProfile(ctx), repairs ? DatabaseFiles::ReadWrite : DatabaseFiles::ReadOnly);
-    check({ctx, database, repairs, out});
-    if (repairs) UpdateAllTables(ctx, database);
+    SQLDatabase database(GetCurrentProfile(ctx), repairs ? DatabaseFiles::ReadWrite : DatabaseFiles::ReadOnly);
+    check({database, repairs, out});
+    if (repairs) UpdateAllTables(database);
     return out.str();
   }
   std::string CountHits(const std::string& page) {
-    SQLDatabase database(ctx, GetCurrentProfile(ctx), DatabaseFiles::ReadOnly);
-    auto hits = database.Query(ctx, "select sum(hits) from main_table where page = '" + page + "'");
+    SQLDatabase database(GetCurrentProfile(ctx), DatabaseFiles::ReadOnly);
+    auto hits = database.Query("select sum(hits) from main_table where page = '" + page + "'");
     return hits->GetNumRows() == 0 ? "" : hits->GetCellText(0, 0, ItemsAs::Numbers);
   }
 
@@ -95,9 +95,9 @@ TEST_F(DatabaseChecksTest, FindAndRepairItemsThatDoNotExist) {
 
 TEST_F(DatabaseChecksTest, StatisticsAreNamesAndValues) {
   Update();
-  SQLDatabase database(ctx, GetCurrentProfile(ctx), DatabaseFiles::ReadOnly);
+  SQLDatabase database(GetCurrentProfile(ctx), DatabaseFiles::ReadOnly);
   std::stringstream out;
-  PrintDatabaseStatistics(ctx, database, out);
+  PrintDatabaseStatistics(database, out);
   EXPECT_THAT(out.str(), HasSubstr("\nmain_table.segment0.num_rows = 100\n"));
   EXPECT_THAT(out.str(), HasSubstr("\nmain_table.segment0.index.page.bytes_used = "));
   std::string line;

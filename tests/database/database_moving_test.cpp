@@ -50,7 +50,7 @@ struct DatabaseMovingTest : testing::Test, TestContext {
   }
 
   void Build(size_t numEntries = std::size(entries)) {
-    auto database = SQLDatabase::Create(ctx, profile);
+    auto database = SQLDatabase::Create(profile);
     auto table = OpenLocalFileTable(database->GetFiles(), "main_table", false);
     SQLDatabase::Extent extent;
     for (const Entry& entry : std::span(entries).first(numEntries)) {
@@ -77,15 +77,15 @@ struct DatabaseMovingTest : testing::Test, TestContext {
     profile.GetDatabaseInfo().SaveCollectedEntries(
         "collected_entries = {\n  key = \"\\{=1=}\"\n} # collected_entries\n");
     profile.GetDatabaseInfo().Write();
-    UpdateDerivedTables(ctx, *database);
+    UpdateDerivedTables(*database);
   }
 
   // Its rows with the texts of their items, and totals
   std::string ShowEntries() {
-    SQLDatabase database(ctx, profile, DatabaseFiles::ReadOnly);
+    SQLDatabase database(profile, DatabaseFiles::ReadOnly);
     std::string text;
     for (const char* query : {"select * from main_table", "select page, sum(size) as size from xref0 group by page"}) {
-      auto table = database.Query(ctx, query);
+      auto table = database.Query(query);
       for (rownum_t row = 0; row < table->GetNumRows(); row++) {
         for (colnum_t col = 0; col < table->GetNumColumns(); col++)
           text += table->GetCellText(row, col, ItemsAs::Texts) + "|";
@@ -96,7 +96,7 @@ struct DatabaseMovingTest : testing::Test, TestContext {
   }
   // All that it holds: also the log data that it knows
   std::string Show() {
-    const SQLDatabase::Extent extent = SQLDatabase(ctx, profile, DatabaseFiles::ReadOnly).GetExtent();
+    const SQLDatabase::Extent extent = SQLDatabase(profile, DatabaseFiles::ReadOnly).GetExtent();
     return ShowEntries() + std::to_string(extent.numRows) + " " + std::to_string(extent.firstTime) + " " +
            std::to_string(extent.lastTime) + " " +
            std::string(OptionText(profile.GetDatabaseInfo().GetNode(), "seen_data.0.log_filename")) +
@@ -104,10 +104,10 @@ struct DatabaseMovingTest : testing::Test, TestContext {
   }
 
   void Export() {
-    SQLDatabase database(ctx, profile, DatabaseFiles::ReadOnly);
-    ExportDatabase(ctx, database, folder);
+    SQLDatabase database(profile, DatabaseFiles::ReadOnly);
+    ExportDatabase(database, folder);
   }
-  ImportResult Import() { return ImportDatabase(ctx, profile, folder); }
+  ImportResult Import() { return ImportDatabase(profile, folder); }
 
   void Change(const std::string& name, const std::string& old, const std::string& text) {
     std::string content = installation.Read("out/" + name);
@@ -265,15 +265,15 @@ TEST_F(DatabaseMovingTest, MovesToAServerAndBack) {
   SetNodeString(options, "database_name", "moving");
   for (int i = 0; i < 2; i++) {
     Import();
-    SQLDatabase database(ctx, profile, DatabaseFiles::ReadOnly);
+    SQLDatabase database(profile, DatabaseFiles::ReadOnly);
     EXPECT_EQ(database.GetFirstRowHere(), std::size(entries));
-    auto result = database.ConnectToServer(ctx).Query("select count(*), sum(size) from main_table");
+    auto result = database.ConnectToServer().Query("select count(*), sum(size) from main_table");
     ASSERT_TRUE(result->FetchNextRow());
     EXPECT_EQ(result->GetInt(0), std::size(entries));
     EXPECT_EQ(result->GetInt(1), 4'999'999'999);
     result.reset();
     std::filesystem::remove_all(folder + "/main_table.txt");
-    ExportDatabase(ctx, database, folder);
+    ExportDatabase(database, folder);
     EXPECT_EQ(installation.Read("out/main_table.txt"), table);
   }
 }

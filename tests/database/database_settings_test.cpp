@@ -31,7 +31,7 @@ struct DatabaseSettingsTest : testing::Test, TestContext {
 };
 
 TEST_F(DatabaseSettingsTest, KnowTheFieldsAlsoWhenTheProfileIsGone) {
-  DatabaseFiles files(GetDatabaseSettings(ctx, GetCurrentProfile(ctx)), DatabaseFiles::ReadOnly);
+  DatabaseFiles files(GetDatabaseSettings(GetCurrentProfile(ctx)), DatabaseFiles::ReadOnly);
   SetUpTestProfile(ctx, {});
   struct Case {
     const char* field;

@@ -73,8 +73,8 @@ struct OlderDatabaseTest : testing::Test, TestContext {
   }
 
   std::string Show() {
-    SQLDatabase database(ctx, profile, DatabaseFiles::ReadOnly);
-    auto table = database.Query(ctx, "select bottomleveldate, page, host, size, visitors, hits from main_table");
+    SQLDatabase database(profile, DatabaseFiles::ReadOnly);
+    auto table = database.Query("select bottomleveldate, page, host, size, visitors, hits from main_table");
     std::string text;
     for (rownum_t row = 0; row < table->GetNumRows(); row++) {
       for (colnum_t col = 0; col < table->GetNumColumns(); col++)
@@ -94,10 +94,10 @@ TEST_F(OlderDatabaseTest, GivesItsEntriesWhetherOrNotTheyHaveFieldsOfSessions) {
     SCOPED_TRACE(hasSessionFields);
     WriteSegment(0, {first, second}, hasSessionFields);
     WriteSegment(1, {second, first, {99, 2, 1, 3}}, hasSessionFields, "half of an entry");
-    const OlderExportResult result = ExportOlderDatabase(ctx, profile, directory, exportFolder);
+    const OlderExportResult result = ExportOlderDatabase(profile, directory, exportFolder);
     EXPECT_EQ(result.numMissingItems, 1);
     EXPECT_FALSE(result.knowsLogData);
-    EXPECT_EQ(ImportDatabase(ctx, profile, exportFolder).numRows, 5);
+    EXPECT_EQ(ImportDatabase(profile, exportFolder).numRows, 5);
     EXPECT_EQ(Show(),
               "01/Mar/2024 __:__:__|/docs/a|10.0.0.1|0.5|10.0.0.1|1|\n"
               "01/Mar/2024 __:__:__|/b|www.example.com|7|www.example.com|1|\n"
@@ -106,7 +106,7 @@ TEST_F(OlderDatabaseTest, GivesItsEntriesWhetherOrNotTheyHaveFieldsOfSessions) {
               "02/Mar/2024 __:__:__|item#99|10.0.0.1|1|10.0.0.1|1|\n");
   }
   std::filesystem::remove(directory + "main/main_table/0/table.dat");
-  EXPECT_THAT(ErrorOf([&] { ExportOlderDatabase(ctx, profile, directory, exportFolder); }),
+  EXPECT_THAT(ErrorOf([&] { ExportOlderDatabase(profile, directory, exportFolder); }),
               HasSubstr("ERROR_OLDER_FILE_MISSING"));
 }
 
@@ -124,9 +124,9 @@ TEST_F(OlderDatabaseTest, ComesFromAServer) {
       "insert into logfile values (1709251200, 4, 3, 2, 1234567.25, 2, 1), (1709251201, 4, 5, 2, 0, 2, 1);");
   SetNodeString(state.profile, "database.options.server.type", "mysql");
   SetNodeString(state.profile, "database.options.server.hostname", MariaDBServer::GetHostName());
-  EXPECT_EQ(ExportOlderServerDatabase(ctx, profile, directory, "old7", exportFolder).numMissingItems, 1);
+  EXPECT_EQ(ExportOlderServerDatabase(profile, directory, "old7", exportFolder).numMissingItems, 1);
   SetNodeString(state.profile, "database.options.server.type", "internal_sql");
-  ImportDatabase(ctx, profile, exportFolder);
+  ImportDatabase(profile, exportFolder);
   EXPECT_EQ(Show(),
             "01/Mar/2024 __:__:__|/b|10.0.0.1|1234567.25|10.0.0.1|1|\n"
             "01/Mar/2024 __:__:__|item#5|10.0.0.1|0|10.0.0.1|1|\n");

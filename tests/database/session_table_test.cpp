@@ -24,7 +24,7 @@ struct Line {
 struct SessionTableTest : testing::Test, TestContext {
   SessionTableTest() {
     SetUpTestProfile(ctx, {});
-    files.emplace(GetDatabaseSettings(ctx, GetCurrentProfile(ctx)), DatabaseFiles::ReadWrite);
+    files.emplace(GetDatabaseSettings(GetCurrentProfile(ctx)), DatabaseFiles::ReadWrite);
   }
 
   void MakeMainTable(const std::vector<Line>& log, size_t end) {
@@ -41,7 +41,7 @@ struct SessionTableTest : testing::Test, TestContext {
   }
   void ForgetSessions() { std::filesystem::remove(files->GetDirectory() + sessionMarkName); }
   std::string GetSessions() {
-    UpdateSessionTable(ctx, *files, source);
+    UpdateSessionTable(*files, source);
     auto table = OpenLocalFileTable(*files, "sessions", true);
     return std::string(table->GetRows(), table->GetNumRows() * table->GetRowSize());
   }

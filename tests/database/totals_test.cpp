@@ -29,7 +29,7 @@ struct TotalsTest : testing::Test, TestContext {
     SetUpTestProfile(ctx, {});
     const TableSchema schema = {
         {.name = "a"}, {.name = "b"}, {.name = "number"}, {.name = "float", .type = tct_float}, {.name = "visitor"}};
-    files.emplace(GetDatabaseSettings(ctx, GetCurrentProfile(ctx)), DatabaseFiles::ReadWrite);
+    files.emplace(GetDatabaseSettings(GetCurrentProfile(ctx)), DatabaseFiles::ReadWrite);
     table = NewLocalFileTable(*files, schema, "t");
     std::mt19937 random(1);
     for (rownum_t row = 0; row < rowCount; row++) {

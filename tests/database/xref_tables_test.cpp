@@ -37,7 +37,7 @@ struct XrefTablesTest : testing::Test, TestContext {
                            {"database.fields.date_time.suppress_bottom", "3"},
                            {"database.fields.visitors.type", "unique"},
                            {"database.fields.visitors.log_field", "hostname"}});
-    files.emplace(GetDatabaseSettings(ctx, GetCurrentProfile(ctx)), DatabaseFiles::ReadWrite);
+    files.emplace(GetDatabaseSettings(GetCurrentProfile(ctx)), DatabaseFiles::ReadWrite);
     const TableSchema schema = {MakeColumn("page", "database_itemnum", "page"),
                                 MakeColumn("bottomleveldate", "database_itemnum", "date_time"),
                                 MakeColumn("hits", "int8"),
@@ -80,14 +80,13 @@ struct XrefTablesTest : testing::Test, TestContext {
 
   void Update() {
     for (const std::string field : {"page", "date_time"}) {
-      UpdateHierarchy(ctx, *files,
-                      {.field = files->FindField(field),
-                       .levels = Levels(field.c_str()),
-                       .subitems = field + "subitem",
-                       .bottomLevelItems = field + "bottomlevelitem",
-                       .markName = field + ".cfg"});
+      UpdateHierarchy(*files, {.field = files->FindField(field),
+                               .levels = Levels(field.c_str()),
+                               .subitems = field + "subitem",
+                               .bottomLevelItems = field + "bottomlevelitem",
+                               .markName = field + ".cfg"});
     }
-    UpdateXrefTables(ctx, *files, {&xref});
+    UpdateXrefTables(*files, {&xref});
   }
 
   Totals ReadTotals() {

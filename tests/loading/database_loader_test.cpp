@@ -15,8 +15,8 @@
 #include "database/server/server_tables.h"
 #include "loading/log_reading.h"
 #include "loading/log_run_fixture.h"
-#include "logs/fake_dns_server.h"
 #include "logs/geoip_file.h"
+#include "net/fake_dns_server.h"
 #include "support/child_process.h"
 #include "support/database_types.h"
 #include "support/error_of.h"
@@ -51,25 +51,25 @@ class DatabaseLoaderTest : public LogRunTest {
   void Load(ReadMode mode, const std::function<void()>& atSafePoint = {}) {
     struct ReportingPacker : LoadingPacker {
       using LoadingPacker::LoadingPacker;
-      void ReachSafePoint(RunContext& ctx) override {
-        LoadingPacker::ReachSafePoint(ctx);
+      void ReachSafePoint() override {
+        LoadingPacker::ReachSafePoint();
         if (report) report();
       }
       std::function<void()> report;
     };
-    DatabaseLoader loader(ctx, GetCurrentProfile(ctx), mode);
+    DatabaseLoader loader(GetCurrentProfile(ctx), mode);
     ReportingPacker packer(loader);
     packer.report = atSafePoint;
-    ReadAllLogSources(ctx, GetCurrentProfile(ctx), packer, mode);
-    loader.Add(ctx, packer.TakeBlocks(), 0);
-    SQLDatabase& database = loader.Finish(ctx);
-    UpdateDerivedTables(ctx, database);
-    UpdateServerTables(ctx, database);
+    ReadAllLogSources(GetCurrentProfile(ctx), packer, mode);
+    loader.Add(packer.TakeBlocks(), 0);
+    SQLDatabase& database = loader.Finish();
+    UpdateDerivedTables(database);
+    UpdateServerTables(database);
   }
 
   std::map<std::string, int64_t> CountDatabase() {
-    SQLDatabase database(ctx, GetCurrentProfile(ctx), DatabaseFiles::ReadOnly);
-    auto rows = database.Query(ctx, "select page, sum(size), min(loadorder) from main_table group by page");
+    SQLDatabase database(GetCurrentProfile(ctx), DatabaseFiles::ReadOnly);
+    auto rows = database.Query("select page, sum(size), min(loadorder) from main_table group by page");
     std::map<std::string, int64_t> counted;
     for (rownum_t row = 0; row < rows->GetNumRows(); row++) {
       const char* page = database.GetItems(1).GetItemFromNum(rows->GetIntCell(row, 0));
@@ -140,11 +140,11 @@ TEST_P(LoadedDatabaseTest, CanBeCancelledWhenTheLogIsRead) {
   Set("database.cross_reference_groups.0.fields.page", "");
   AddLines(1'000);
   Load(ReadMode::All);
-  SQLDatabase database(ctx, GetCurrentProfile(ctx), DatabaseFiles::ReadWrite);
+  SQLDatabase database(GetCurrentProfile(ctx), DatabaseFiles::ReadWrite);
   const auto before = CountDatabase();
   taskRequests.cancel = true;
-  EXPECT_THROW(ChangeRowNumbers(database, [&] { database.KeepRows(ctx, [](rownum_t) { return false; }); }), EndOfRun);
-  EXPECT_THROW(UpdateDerivedTables(ctx, database), EndOfRun);
+  EXPECT_THROW(ChangeRowNumbers(database, [&] { database.KeepRows([](rownum_t) { return false; }); }), EndOfRun);
+  EXPECT_THROW(UpdateDerivedTables(database), EndOfRun);
   taskRequests.cancel = false;
   EXPECT_EQ(CountDatabase(), before);
 }
@@ -205,8 +205,8 @@ TEST_F(DatabaseLoaderTest, KnowsTheCountriesOfVisitorsWhoseNamesItLooksUp) {
                 {"database.fields.country.type", "string"}});
   directory.Write("a.log", "198.51.100.1\n");
   Load(ReadMode::All);
-  SQLDatabase database(ctx, GetCurrentProfile(ctx), DatabaseFiles::ReadOnly);
-  auto row = database.Query(ctx, "select host, country from main_table");
+  SQLDatabase database(GetCurrentProfile(ctx), DatabaseFiles::ReadOnly);
+  auto row = database.Query("select host, country from main_table");
   EXPECT_STREQ(database.GetItems(0).GetItemFromNum(row->GetIntCell(0, 0)), "a.example");
   EXPECT_STREQ(database.GetItems(1).GetItemFromNum(row->GetIntCell(0, 1)), "Germany");
 }
@@ -237,12 +237,12 @@ TEST_F(DatabaseLoaderTest, MakesTheSameDatabaseWithAnyNumberOfParsers) {
   for (const char* parsers : {"1", "2", "5"}) {
     Set("log.processing.distributed.method", "some_processors");
     Set("log.processing.distributed.number_of_servers", parsers);
-    DatabaseLoader loader(ctx, GetCurrentProfile(ctx), ReadMode::All);
-    LogReading reading(ctx, GetCurrentProfile(ctx), ReadMode::All);
+    DatabaseLoader loader(GetCurrentProfile(ctx), ReadMode::All);
+    LogReading reading(GetCurrentProfile(ctx), ReadMode::All);
     bool goesOn = true;
-    LineCounts counts = ReadIntoDatabase(ctx, GetCurrentProfile(ctx), loader, reading, goesOn);
+    LineCounts counts = ReadIntoDatabase(GetCurrentProfile(ctx), loader, reading, goesOn);
     EXPECT_EQ(counts.rejectedByFilter, 900u);
-    std::string& database = databases.emplace_back(loader.Finish(ctx).GetFiles().GetDirectory());
+    std::string& database = databases.emplace_back(loader.Finish().GetFiles().GetDirectory());
     std::string main = std::exchange(database, "");
     for (const char* file : {"Tables/main_table/data.tbl", "items/c_ip/pool", "items/cs_uri_stem/pool"})
       database += ReadWholeFile(main + file);
@@ -294,7 +294,7 @@ TEST_F(DatabaseLoaderTest, TakesShortRoadsToTheSameDatabase) {
   log.close();
   auto load = [&] {
     Load(ReadMode::All);
-    SQLDatabase database(ctx, GetCurrentProfile(ctx), DatabaseFiles::ReadOnly);
+    SQLDatabase database(GetCurrentProfile(ctx), DatabaseFiles::ReadOnly);
     auto table = database.OpenMainTable();
     std::vector<std::string> rows(table->GetNumRows());
     for (rownum_t row = 0; row < rows.size(); row++) {

@@ -1,5 +1,5 @@
 #include "loading/log_run_fixture.h"
-#include "logs/fake_dns_server.h"
+#include "net/fake_dns_server.h"
 
 using testing::UnorderedElementsAre;
 

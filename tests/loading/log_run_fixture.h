@@ -17,11 +17,11 @@
 
 // Keeps the values of the database fields, joined by blanks.
 struct RecordingSink : EntrySink {
-  void Add(RunContext& ctx, LogEntry& entry) override {
+  void Add(LogEntry& entry) override {
     std::string& text = entries.emplace_back();
     for (size_t i = 0; i < entry.GetProfile().GetDatabaseFields().GetNumFields(); i++) {
       if (i > 0) text += ' ';
-      text += entry.GetValueForDatabaseField(ctx, static_cast<int>(i));
+      text += entry.GetValueForDatabaseField(static_cast<int>(i));
     }
   }
   std::vector<std::string> entries;
@@ -38,7 +38,7 @@ class LogRunTest : public testing::Test, protected ItemTextsContext {
   std::vector<std::string> Run(ReadMode mode = ReadMode::Once) {
     RecordingSink sink;
     try {
-      counts = ReadAllLogSources(ctx, GetCurrentProfile(ctx), sink, mode);
+      counts = ReadAllLogSources(GetCurrentProfile(ctx), sink, mode);
     } catch (const Error& error) {
       return {GetErrorText(ctx, error)};
     }

@@ -93,11 +93,11 @@ class ParsingServersTest : public LogRunTest {
   }
 
   void Load(ReadMode mode) {
-    DatabaseLoader loader(ctx, GetCurrentProfile(ctx), mode);
-    LogReading reading(ctx, GetCurrentProfile(ctx), mode);
+    DatabaseLoader loader(GetCurrentProfile(ctx), mode);
+    LogReading reading(GetCurrentProfile(ctx), mode);
     bool goesOn = true;
-    counts += ReadIntoDatabase(ctx, GetCurrentProfile(ctx), loader, reading, goesOn);
-    loader.Finish(ctx);
+    counts += ReadIntoDatabase(GetCurrentProfile(ctx), loader, reading, goesOn);
+    loader.Finish();
   }
   // Builds a database from two files, and goes on with what is written to one of them. Its rows and items.
   std::string BuildAndUpdate() {

@@ -300,13 +300,13 @@ TEST_F(ProfileCreation, TablesSayHowTheyWriteDates) {
     std::string header = "Name,Timestamp,Bytes";
     installation.Write("table.csv", header + "\nanna," + date + ",5\n");
     CreateProfile(ctx, (std::string("t") + date).c_str(), Answers(installation.Path() + "table.csv"));
-    FormatFields fields(ctx, state.profile);
+    FormatFields fields(state.profile);
     DeriveFormatFromFieldsLine(fields, header, "CSV", false);  // as every run does
     std::string line = std::string("anna,") + date + ",5";
-    LogEntries entries(ctx, GetCurrentProfile(ctx));
+    LogEntries entries(GetCurrentProfile(ctx));
     LogEntry entry(entries);
     entry.StartLine(std::string_view(line).substr(0, line.find('\n')));
-    EXPECT_EQ(entry.GetNormalizedDateTime(ctx), "01/May/2024 10:11:12") << date;
+    EXPECT_EQ(entry.GetNormalizedDateTime(), "01/May/2024 10:11:12") << date;
   }
   installation.Write("table.csv", "Date,Amount\n20240501,5\n");
   CreateProfile(ctx, "packed", Answers(installation.Path() + "table.csv"));

@@ -13,7 +13,7 @@ TEST_F(LogRunTest, UpdatesKnowTheHeaderOfAFileThatHasGrown) {
                 {"database.fields.size.type", "string"}});
   directory.Write("a.log", "Size,Name\n1,one\n");
   EXPECT_THAT(Run(), ElementsAre("one 1"));
-  SaveSeenDataRecords(ctx, GetCurrentProfile(ctx));
+  SaveSeenDataRecords(GetCurrentProfile(ctx));
   Set("log.fields.name.index", "1");
   Set("log.fields.size.index", "2");
   std::ofstream(directory + "a.log", std::ios::app) << "2,two\n";

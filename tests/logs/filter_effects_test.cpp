@@ -52,7 +52,7 @@ TEST_F(FilterEffectsTest, KnowsTheFiltersThatLookAtNothingButTheEntry) {
     SCOPED_TRACE(c.script);
     OwnedNode filter(NewNode(ctx, nullptr, "filter"));
     filter->SetStringValue(c.script);
-    FilterEffects effects = FindFilterEffects(ctx, profile, filter.get());
+    FilterEffects effects = FindFilterEffects(profile, filter.get());
     EXPECT_EQ(effects.areKnown, c.isKnown);
     EXPECT_EQ(names(effects.fieldsRead), c.read);
     EXPECT_EQ(names(effects.fieldsSet), c.set);

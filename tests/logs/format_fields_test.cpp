@@ -42,8 +42,8 @@ class FormatFieldsTest : public testing::Test, protected TestContext {
 
 TEST_F(FormatFieldsTest, DatabaseFieldsFollowFromTheTypesOfLogFields) {
   SetNodeString(state.profile, "auto_setup.omit_database_fields", "a,b,c,location");
-  FormatFields(ctx, state.profile).AddLogField("before", "flat", {});
-  FormatFields fields(ctx, state.profile, FormatFields::DatabaseFields::Add);
+  FormatFields(state.profile).AddLogField("before", "flat", {});
+  FormatFields fields(state.profile, FormatFields::DatabaseFields::Add);
   fields.AddLogField("date", "date", {.index = 1});
   fields.AddLogField("time", "time", {.index = 2});
   fields.AddLogField("c-ip", "host", {.index = 3});
@@ -94,7 +94,7 @@ TEST_F(FormatFieldsTest, HeaderLines) {
   for (const Case& c : cases) {
     SetUpTestProfile(ctx, {{"log.format.field_separator", ""}, {"log.format.time_format", "auto"}});
     for (int run = 1; run <= 2; run++) {  // each run reads the header again
-      FormatFields fields(ctx, state.profile);
+      FormatFields fields(state.profile);
       DeriveFormatFromFieldsLine(fields, c.line, c.kind, false);
       EXPECT_EQ(LogFields(), c.fields) << c.line;
       EXPECT_EQ(Option("log.format.field_separator"), c.separator) << c.line;
@@ -131,7 +131,7 @@ TEST_F(FormatFieldsTest, FormatStringsBecomeExpressions) {
   for (const Case& c : cases) {
     SetUpTestProfile(
         ctx, {{"log.fields.older.type", "flat"}, {"log.fields.older.index", "0"}, {"log.fields.older.subindex", "0"}});
-    FormatFields fields(ctx, state.profile);
+    FormatFields fields(state.profile);
     c.convert(fields, c.format);
     EXPECT_EQ(LogFields(), std::string(c.fields) + " older:flat:0") << c.format;
     RegexpMatch match;
@@ -140,7 +140,7 @@ TEST_F(FormatFieldsTest, FormatStringsBecomeExpressions) {
     for (size_t i = 1; i < match.Count(); i++) values += (i > 1 ? "|" : "") + std::string(match[i]);
     EXPECT_EQ(values, c.values) << c.format;
   }
-  FormatFields fields(ctx, state.profile);
+  FormatFields fields(state.profile);
   EXPECT_THROW(FormatCodesToRegexp(fields, "%h %Z"), Error);
   EXPECT_THROW(FormatCodesToRegexp(fields, "%{%d/%b/%Y}t"), Error);
 }

@@ -17,8 +17,8 @@ class FunctionExamplesTest : public testing::Test, protected InstalledContext {
     SetNodeString(state.profile, "log.filters.a", "found = " + example + ";");
     entry->StartLine("/shop/chair.html id=a7 user=anna");
     try {
-      ApplyLogFilters(ctx, *entry);
-      return std::string(entry->GetFieldValue(ctx, FindLogField(ctx, "found")));
+      ApplyLogFilters(*entry);
+      return std::string(entry->GetFieldValue(FindLogField(ctx, "found")));
     } catch (const Error& error) {
       ADD_FAILURE() << example << ": " << GetErrorText(ctx, error);
       return {};
@@ -30,7 +30,7 @@ class FunctionExamplesTest : public testing::Test, protected InstalledContext {
                                             {"log.fields.user", ""},
                                             {"log.fields.operation", ""},
                                             {"log.fields.found", ""}});
-  LogEntries entries{ctx, profile};
+  LogEntries entries{profile};
   LogEntry* entry = entries.GetFreeLogEntry();
 };
 

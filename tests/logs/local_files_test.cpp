@@ -2,7 +2,7 @@
 
 #include <filesystem>
 
-#include "script/builtins_test.h"
+#include "script/builtins_fixture.h"
 #include "support/scratch_directory.h"
 
 class LocalFilesTest : public BuiltinsTest {

@@ -12,11 +12,11 @@ using testing::ElementsAre;
 class LogEntryTest : public testing::Test, protected ItemTextsContext {
  protected:
   void SetUpProfile(std::initializer_list<std::pair<std::string_view, std::string_view>> options) {
-    entries.emplace(ctx, SetUpTestProfile(ctx, options));
+    entries.emplace(SetUpTestProfile(ctx, options));
     entry = entries->GetFreeLogEntry();
   }
   void Set(std::string_view path, std::string_view value) { SetNodeString(state.profile, path, value); }
-  std::string Value(std::string_view field) { return std::string(entry->GetFieldValue(ctx, FindLogField(ctx, field))); }
+  std::string Value(std::string_view field) { return std::string(entry->GetFieldValue(FindLogField(ctx, field))); }
   // The values of these fields of a line.
   std::vector<std::string> Parse(std::string_view line, std::initializer_list<std::string_view> fields) {
     entry->StartLine(line);
@@ -132,11 +132,11 @@ TEST_F(LogEntryTest, ReadsTheVirtualHostWhereItStands) {
     std::string text = start + rest;
     EXPECT_THAT(Parse(text, {"virtual_host", "host", "status"}), ElementsAre(site, host, "200")) << start;
     EXPECT_THAT(Parse(text, {"date_time"}), ElementsAre("01/Mar/2024 04:05:06")) << start;
-    EXPECT_FALSE(entry->IsRejectedByFormat(ctx));
+    EXPECT_FALSE(entry->IsRejectedByFormat());
   }
   for (const char* other : {"[Fri Mar 01 04:05:06 2024] [error] [client 192.0.2.1] x", "192.0.2.1 connected", ""}) {
     entry->StartLine(other);
-    EXPECT_TRUE(entry->IsRejectedByFormat(ctx)) << other;
+    EXPECT_TRUE(entry->IsRejectedByFormat()) << other;
   }
 }
 
@@ -148,9 +148,9 @@ TEST_F(LogEntryTest, ReadsFieldsByRegularExpression) {
                 {"log.fields.d.type", "flat"}});
   EXPECT_THAT(Parse("one x23", {"a", "b", "c", "d"}), ElementsAre("one", "x23", "23", "(empty)"));
   EXPECT_THAT(Parse("one ", {"a", "b", "c", "d"}), ElementsAre("one", "(empty)", "(empty)", "(empty)"));
-  EXPECT_FALSE(entry->IsRejectedByFormat(ctx));
+  EXPECT_FALSE(entry->IsRejectedByFormat());
   EXPECT_THAT(Parse("one", {"a"}), ElementsAre("(empty)"));
-  EXPECT_TRUE(entry->IsRejectedByFormat(ctx));
+  EXPECT_TRUE(entry->IsRejectedByFormat());
 }
 
 TEST_F(LogEntryTest, KeepsWhatTheLineDeliversInPlaceOfDerivedFields) {
@@ -214,7 +214,7 @@ TEST_F(LogEntryTest, SettingAFieldRenewsWhatIsDerivedFromIt) {
   EXPECT_EQ(Value("file_type"), "HTML");
   entry->SetField(FindLogField(ctx, "date_time"), "02/Mar/2024 23:00:00");
   EXPECT_EQ(Value("hour_of_day"), "23");
-  EXPECT_EQ(entry->GetDateTimeSeconds(ctx), 1709420400);
+  EXPECT_EQ(entry->GetDateTimeSeconds(), 1709420400);
 
   int added = GetLogFieldNum(entry->GetProfile(), "added");
   EXPECT_EQ(Value("added"), "(empty)");
@@ -256,7 +256,7 @@ TEST_F(LogEntryTest, CompletesHierarchicalValues) {
   auto complete = [this](std::string_view host, std::string_view page) {
     entry->StartLine(line = std::string(host) + " - - [x] \"GET " + std::string(page) + " x\"");
     Value("host");
-    entry->ApplyDefaultValues(ctx);
+    entry->ApplyDefaultValues();
     return Value("host") + " " + Value("page");
   };
   EXPECT_EQ(complete("a.example.", "/docs/"), "a.example /docs/{default}");
@@ -286,8 +286,8 @@ TEST_F(LogEntryTest, CollectsEntriesByKey) {
 
   LogEntry* collected = entries->LookUpCollectedEntry("other", true);
   ASSERT_NE(collected, nullptr);
-  EXPECT_EQ(collected->GetFieldValue(ctx, FindLogField(ctx, "file_type")), "GIF");
-  EXPECT_EQ(collected->GetFieldValue(ctx, dateTime), "01/Mar/2024 04:05:06");
-  EXPECT_EQ(collected->GetFieldValue(ctx, FindLogField(ctx, "status")), "(empty)");
+  EXPECT_EQ(collected->GetFieldValue(FindLogField(ctx, "file_type")), "GIF");
+  EXPECT_EQ(collected->GetFieldValue(dateTime), "01/Mar/2024 04:05:06");
+  EXPECT_EQ(collected->GetFieldValue(FindLogField(ctx, "status")), "(empty)");
   EXPECT_EQ(entries->LookUpCollectedEntry("other", false), nullptr);
 }

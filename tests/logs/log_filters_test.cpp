@@ -18,19 +18,19 @@ class LogFiltersTest : public testing::Test, protected ItemTextsContext {
   FilterResult Filter(std::string_view line) {
     entry->StartLine(line);
     try {
-      return ApplyLogFilters(ctx, *entry);
+      return ApplyLogFilters(*entry);
     } catch (const Error& error) {
       ADD_FAILURE() << GetErrorText(ctx, error);
       return FilterResult::None;
     }
   }
-  std::string Value(const char* field) { return std::string(entry->GetFieldValue(ctx, FindLogField(ctx, field))); }
+  std::string Value(const char* field) { return std::string(entry->GetFieldValue(FindLogField(ctx, field))); }
 
   Profile& profile = SetUpTestProfile(ctx, {{"log.fields.page.type", "page"},
                                             {"log.fields.page.index", "1"},
                                             {"log.fields.hits", ""},
                                             {"log.fields.whole", ""}});
-  LogEntries entries{ctx, profile};
+  LogEntries entries{profile};
   LogEntry* entry = entries.GetFreeLogEntry();
 };
 
@@ -74,7 +74,7 @@ TEST_F(LogFiltersTest, RefuseToCompareTextsAsNumbers) {
   for (const auto& c : cases) {
     AddFilter("log.filters.a", c.filter);
     entry->StartLine("/a");
-    EXPECT_THAT(ErrorOf([&] { ApplyLogFilters(ctx, *entry); }), testing::HasSubstr(c.reason)) << c.filter;
+    EXPECT_THAT(ErrorOf([&] { ApplyLogFilters(*entry); }), testing::HasSubstr(c.reason)) << c.filter;
   }
   AddFilter("log.filters.a", "if (hits == '1' or hits != 2.5) then 'reject'");
   EXPECT_EQ(Filter("/a"), FilterResult::Reject);

@@ -56,12 +56,12 @@ class LogSourceTest : public testing::Test, protected TestContext {
   }
   std::vector<std::string> Build() {
     auto files = Run(ReadMode::All);
-    SaveSeenDataRecords(ctx, GetCurrentProfile(ctx));
+    SaveSeenDataRecords(GetCurrentProfile(ctx));
     return files;
   }
   std::vector<std::string> Update() {
     auto files = Run(ReadMode::New);
-    SaveSeenDataRecords(ctx, GetCurrentProfile(ctx));
+    SaveSeenDataRecords(GetCurrentProfile(ctx));
     return files;
   }
 

@@ -145,7 +145,7 @@ TEST_F(SeenDataTest, CanBeSavedInTheMiddleOfAFile) {
     for (size_t i = 0; i < blocks; i++) ASSERT_EQ(reader.Read(text.data(), text.size()), text.size());
     size_t unfinished = text.size() - (text.rfind('\n') + 1);
     reader.MarkProcessed(unfinished);
-    SaveSeenDataRecords(ctx, GetCurrentProfile(ctx));
+    SaveSeenDataRecords(GetCurrentProfile(ctx));
     EXPECT_THAT(Run(ReadMode::New), ElementsAre(log.substr(blocks * text.size() - unfinished)));
   }
 }

@@ -42,7 +42,7 @@ class SQLServersTest : public testing::TestWithParam<std::string> {
     return GetSQLServer(profile);
   }
   std::unique_ptr<SQLConnection> Connect() {
-    return SQLConnection::Connect(ctx, GetServer(), SQLConnection::CreateDatabase);
+    return SQLConnection::Connect(GetServer(), SQLConnection::CreateDatabase);
   }
 
   const OdbcSources sources{{"odbc_mssql", "INITSTMT=set sql_mode='MSSQL,STRICT_ALL_TABLES'\n"},
@@ -80,11 +80,11 @@ TEST_P(SQLServersTest, ValuesOfEveryTypeComeBackAsTheyWere) {
   const std::vector<SQLColumn> columns = {{"n", SQLColumn::Int, 4},       {"integer", SQLColumn::Int, 8},
                                           {"number", SQLColumn::Float},   {"a time", SQLColumn::Time},
                                           {"text", SQLColumn::Text, 100}, {"longtext", SQLColumn::Text, 1000}};
-  CreateTable(ctx, *connection, "all types", columns, true, {{"i", "a time"}, {"j", "text"}, {"k", "longtext"}});
+  CreateTable(*connection, "all types", columns, true, {{"i", "a time"}, {"j", "text"}, {"k", "longtext"}});
   if (GetParam() == "odbc_mssql") {  // whose nvarchar has all characters
     connection->Run("alter table \"all types\" convert to character set utf8mb4");
   }
-  auto loader = SQLTableLoader::New(ctx, *connection, "all types", columns);
+  auto loader = SQLTableLoader::New(*connection, "all types", columns);
   int n = 0;
   for (auto& text : texts) {
     auto& value = values[n % std::size(values)];
@@ -120,12 +120,11 @@ TEST_P(SQLServersTest, ValuesOfEveryTypeComeBackAsTheyWere) {
 }
 
 TEST_P(SQLServersTest, ProfilesShareADatabase) {
-  auto ours =
-      SQLConnection::Connect(ctx, GetServer({{"sql_table_name_prefix", "My-"}, {"sql_table_name_suffix", "_x"}}),
-                             SQLConnection::CreateDatabase);
+  auto ours = SQLConnection::Connect(GetServer({{"sql_table_name_prefix", "My-"}, {"sql_table_name_suffix", "_x"}}),
+                                     SQLConnection::CreateDatabase);
   auto others = Connect();
   for (auto* connection : {ours.get(), others.get()}) {
-    CreateTable(ctx, *connection, "main_table", {{"date", SQLColumn::Int}}, false);
+    CreateTable(*connection, "main_table", {{"date", SQLColumn::Int}}, false);
   }
   EXPECT_THAT(ours->ListTables(), ElementsAre("main_table"));
   EXPECT_TRUE(others->TableExists("my-main_table_x"));
@@ -139,10 +138,10 @@ TEST_P(SQLServersTest, ProfilesShareADatabase) {
 TEST_P(SQLServersTest, RowsOfManyBlocksArriveOrTheLoaderSaysWhyNot) {
   auto connection = Connect();
   const std::vector<SQLColumn> columns = {{"n", SQLColumn::Int, 4}, {"word", SQLColumn::Text, 300}};
-  CreateTable(ctx, *connection, "t", columns, true);
+  CreateTable(*connection, "t", columns, true);
   auto load = [&](int64_t from, int64_t to) {
     return ErrorOf(ctx, [&] {
-      auto loader = SQLTableLoader::New(ctx, *connection, "t", columns);
+      auto loader = SQLTableLoader::New(*connection, "t", columns);
       for (int64_t n = from; n < to; n++) {
         loader->AddInt(n);
         loader->AddText(std::string(290, 'x'));
@@ -163,7 +162,7 @@ TEST_P(SQLServersTest, RowsOfManyBlocksArriveOrTheLoaderSaysWhyNot) {
 
 TEST_P(SQLServersTest, ATransactionCountsAllAtOnceOrNotAtAll) {
   auto watcher = Connect();
-  CreateTable(ctx, *watcher, "t", {{"n", SQLColumn::Int}}, true);
+  CreateTable(*watcher, "t", {{"n", SQLColumn::Int}}, true);
   auto count = [&] {
     auto rows = watcher->Query("select count(*) from t");
     return rows->FetchNextRow() ? rows->GetInt(0) : -1;
@@ -172,7 +171,7 @@ TEST_P(SQLServersTest, ATransactionCountsAllAtOnceOrNotAtAll) {
     auto connection = Connect();
     connection->BeginTransaction();
     connection->Run("insert into t (n) values (1)");
-    auto loader = SQLTableLoader::New(ctx, *connection, "t", {{"n", SQLColumn::Int}});
+    auto loader = SQLTableLoader::New(*connection, "t", {{"n", SQLColumn::Int}});
     loader->AddInt(2);
     loader->Finish();
     EXPECT_EQ(count(), 0);
@@ -190,7 +189,7 @@ TEST_P(SQLServersTest, ErrorsTellWhatTheServerRefusesFromALostConnection) {
   EXPECT_EQ(connection->Run("insert into t (n) values (1), (2)"), 2u);
   EXPECT_EQ(connection->Run("delete from t where n = 3"), 0u);
   const SQLServer impatient = GetServer({{"timeout", "1"}});
-  EXPECT_THROW(SQLConnection::Connect(ctx, impatient, SQLConnection::ExistingDatabase)->Run("select sleep(100)"),
+  EXPECT_THROW(SQLConnection::Connect(impatient, SQLConnection::ExistingDatabase)->Run("select sleep(100)"),
                ConnectionLost);
 
   auto id = connection->Query("select connection_id()");
@@ -212,7 +211,7 @@ TEST_P(MySQLTest, ChangesCountAtOnceWhateverTheServerIsSetTo) {
   server.Run("set global autocommit = 0, sql_select_limit = 1");
   auto writer = Connect(), reader = Connect();
   server.Run("set global autocommit = 1, sql_select_limit = default");
-  CreateTable(ctx, *writer, "t", {{"n", SQLColumn::Int}}, true);
+  CreateTable(*writer, "t", {{"n", SQLColumn::Int}}, true);
   writer->Run("insert into t (n) values (1), (2)");
   auto rows = reader->Query("select n from t order by n");
   EXPECT_TRUE(rows->FetchNextRow() && rows->FetchNextRow());
@@ -221,9 +220,9 @@ TEST_P(MySQLTest, ChangesCountAtOnceWhateverTheServerIsSetTo) {
 TEST_P(MySQLTest, AServerThatTakesNoRowsIsNoticedBeforeABuild) {
   const MariaDBServer& server = MariaDBServer::Get();
   auto connection = Connect();
-  TryLoading(ctx, *connection);
+  TryLoading(*connection);
   server.Run("set global local_infile = 0");
-  EXPECT_THAT(ErrorOf(ctx, [&] { TryLoading(ctx, *Connect()); }), HasSubstr("set global local_infile = 1"));
+  EXPECT_THAT(ErrorOf(ctx, [&] { TryLoading(*Connect()); }), HasSubstr("set global local_infile = 1"));
   server.Run("set global local_infile = 1");
   EXPECT_TRUE(connection->ListTables().empty());
 }
@@ -242,9 +241,9 @@ TEST_P(MySQLTest, TheServerReadsRowsFromFilesWhereTheProfileSaysSo) {
   const ScratchDirectory directory;
   const SQLServer server =
       GetServer({{"bulk_import_method", "load_data_server_infile"}, {"load_data_directory", directory.Path()}});
-  auto connection = SQLConnection::Connect(ctx, server, SQLConnection::CreateDatabase);
+  auto connection = SQLConnection::Connect(server, SQLConnection::CreateDatabase);
   connection->Run("create table t (word varchar(20))");
-  auto loader = SQLTableLoader::New(ctx, *connection, "t", {{"word", SQLColumn::Text, 20}});
+  auto loader = SQLTableLoader::New(*connection, "t", {{"word", SQLColumn::Text, 20}});
   loader->AddText("a\tb\n🦊");
   loader->Finish();
   auto rows = connection->Query("select word from t");

@@ -41,7 +41,7 @@ class SQLTextsTest : public testing::Test {
 // Remembers statements, and reads the file that one of them names, as a server would.
 class FakeConnection : public SQLConnection {
  public:
-  FakeConnection(RunContext& ctx, const SQLServer& server) : SQLConnection(ctx, server) {}
+  FakeConnection(const SQLServer& server) : SQLConnection(server) {}
   uint64_t Run(std::string_view text) override {
     statements.emplace_back(text);
     const size_t begin = text.find('\'') + 1;
@@ -95,8 +95,8 @@ TEST_F(SQLTextsTest, EachServerHasItsTypesAndQuotes) {
         "create index ix on \"my table\" (\"size\")"}},
   };
   for (auto& [type, statements] : cases) {
-    FakeConnection connection(ctx, {.type = type});
-    CreateTable(ctx, connection, "My Table",
+    FakeConnection connection({.type = type, .keywords = {"DATE", "SIZE"}});
+    CreateTable(connection, "My Table",
                 {{"_i", SQLColumn::Int, 2},
                  {"size", SQLColumn::Float},
                  {"date", SQLColumn::Time},
@@ -105,7 +105,7 @@ TEST_F(SQLTextsTest, EachServerHasItsTypesAndQuotes) {
                 true, {{"ix", "size"}, {"iu", "u"}});
     EXPECT_EQ(connection.statements, statements);
   }
-  EXPECT_EQ(QuoteName(ctx, SQLServerType::MySQL, "a`; drop"), "`a``; drop`");
+  EXPECT_EQ(SQLServer{}.QuoteName("a`; drop"), "`a``; drop`");
   EXPECT_EQ(QuoteText(SQLServerType::MySQL, "it's \\"), "'it''s \\\\'");
   EXPECT_EQ(QuoteText(SQLServerType::MSSQL, "it's \\"), "'it''s \\'");
 }
@@ -129,11 +129,11 @@ TEST_F(SQLTextsTest, OptionsOfAProfileNameItsServer) {
 }
 
 TEST_F(SQLTextsTest, MSSQLReadsRowsFromAFile) {
-  FakeConnection connection(ctx, GetServer({{"type", "odbc_mssql"},
-                                            {"dsn", "x"},
-                                            {"bulk_import_method", "bulk_insert"},
-                                            {"load_data_directory", directory.Path()}}));
-  AddTwoRows(*SQLTableLoader::New(ctx, connection, "main_table", columns));
+  FakeConnection connection(GetServer({{"type", "odbc_mssql"},
+                                       {"dsn", "x"},
+                                       {"bulk_import_method", "bulk_insert"},
+                                       {"load_data_directory", directory.Path()}}));
+  AddTwoRows(*SQLTableLoader::New(connection, "main_table", columns));
   EXPECT_THAT(connection.statements.at(0), AllOf(HasSubstr("bulk insert main_table from '" + directory.Path()),
                                                  HasSubstr("with (datafiletype = 'widechar', maxerrors = 0)")));
   const std::u16string rows = u"1\t2024-03-05 14:23:09\tä b  \t0.5\r\n2\t\t" + std::u16string(1, u'\0') + u"\t\r\n";
@@ -149,12 +149,12 @@ TEST_F(SQLTextsTest, SqlldrGetsRowsAndPasswordInFiles) {
   ASSERT_EQ(std::system(("chmod +x " + directory.Path() + "sqlldr").c_str()), 0);
   const std::string path = getenv("PATH");
   setenv("PATH", (directory.Path() + ":" + path).c_str(), 1);
-  FakeConnection connection(ctx, GetServer({{"type", "odbc_oracle"},
-                                            {"dsn", "x"},
-                                            {"username", "scott"},
-                                            {"password", "hush"},
-                                            {"bulk_import_method", "sqlldr"}}));
-  auto load = [&] { AddTwoRows(*SQLTableLoader::New(ctx, connection, "main_table", columns)); };
+  FakeConnection connection(GetServer({{"type", "odbc_oracle"},
+                                       {"dsn", "x"},
+                                       {"username", "scott"},
+                                       {"password", "hush"},
+                                       {"bulk_import_method", "sqlldr"}}));
+  auto load = [&] { AddTwoRows(*SQLTableLoader::New(connection, "main_table", columns)); };
   load();
   EXPECT_EQ(directory.Read("control"),
             "LOAD DATA\nCHARACTERSET AL32UTF8\nINFILE *\nAPPEND INTO TABLE main_table\nFIELDS TERMINATED BY X'09'\n"

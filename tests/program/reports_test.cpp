@@ -340,12 +340,15 @@ TEST_P(ReportsOfAnyDatabaseTest, SessionsCountWithAllTheirPages) {
 }
 
 TEST_P(ReportsOfAnyDatabaseTest, RemovedDataIsGoneFromAllOfThem) {
-  Build(MakeLog(300));
+  Build("198.51.100.7 - - [01/Jan/2024:00:00:00 +0000] \"GET /private/ HTTP/1.1\" 200 1 \"-\" \"x\"\n" + MakeLog(300));
   std::vector<std::string> reports = {"page", "date_time", "entry_pages", "log_entries"}, expected;
   for (const std::string& report : reports) expected.push_back(ExportTable(report, "date_time >= '10/Jan/2024'"));
   Output({"-p", "web", "-a", "remove_database_data", "-f", "date_time < '10/Jan/2024'"});
   Output({"-p", "web", "-a", "update_database"});
   for (size_t i = 0; i < reports.size(); i++) EXPECT_EQ(ExportTable(reports[i]), expected[i]);
+  for (const char* field : {"hostname", "page"})
+    EXPECT_THAT(Output({"-p", "web", "-a", "print_items", "-fn", field}),
+                testing::Not(testing::ContainsRegex("198.51.100.7|/private/")));
 }
 
 TEST_F(ReportsTest, ADatabaseServerThatIsAwayStopsOnlyWhatNeedsIt) {

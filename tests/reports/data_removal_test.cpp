@@ -31,7 +31,7 @@ struct DataRemovalTest : testing::TestWithParam<const char*>, TestContext {
 
   // A second is a log entry, and each page has its share of them.
   void Build() {
-    auto database = SQLDatabase::Create(ctx, GetCurrentProfile(ctx));
+    auto database = SQLDatabase::Create(GetCurrentProfile(ctx));
     auto table = OpenLocalFileTable(database->GetFiles(), "main_table", false);
     auto getItem = [&](const char* field, const std::string& text) {
       return database->GetItems(database->GetFields().FindField(field)).GetNumFromItem(text, true);
@@ -52,18 +52,18 @@ struct DataRemovalTest : testing::TestWithParam<const char*>, TestContext {
     database->SetExtent({numRows, firstTime, firstTime + numRows - 1});
     SetNodeBool(database->GetProfile().GetDatabaseInfo().GetNode(), "initial_build_done", true);
     database->GetProfile().GetDatabaseInfo().Write();
-    UpdateServerTables(ctx, *database);
+    UpdateServerTables(*database);
   }
   void Remove(const std::string& filter) {
-    SQLDatabase database(ctx, GetCurrentProfile(ctx), DatabaseFiles::ReadWrite);
-    RemoveDatabaseData(ctx, database, {.filters = filter});
-    UpdateDerivedTables(ctx, database);
-    UpdateServerTables(ctx, database);
+    SQLDatabase database(GetCurrentProfile(ctx), DatabaseFiles::ReadWrite);
+    RemoveDatabaseData(database, {.filters = filter});
+    UpdateDerivedTables(database);
+    UpdateServerTables(database);
   }
   // Of all rows, and of the first page
   std::string Count() {
-    SQLDatabase database(ctx, GetCurrentProfile(ctx), DatabaseFiles::ReadOnly);
-    auto cell = [&](const char* query) { return std::to_string(database.Query(ctx, query)->GetIntCell(0, 0)); };
+    SQLDatabase database(GetCurrentProfile(ctx), DatabaseFiles::ReadOnly);
+    auto cell = [&](const char* query) { return std::to_string(database.Query(query)->GetIntCell(0, 0)); };
     return cell("select sum(hits) from main_table") + ' ' + cell("select max(loadorder) from main_table") + ' ' +
            cell("select sum(hits) from xref0 where page = 1") + ' ' +
            cell("select sum(hits) from xref0 where page = 2") + ' ' + std::to_string(database.GetNumRows()) + ' ' +

@@ -9,7 +9,7 @@ struct EntriesSelectTest : LogEntriesFixture {
 
   // The first and the third entry are in the sessions that a filter asks for.
   FilterCondition Resolve(const std::string& text) {
-    FilterCondition condition = ParseStatisticsFilter(ctx, fields->fields, text, 0);
+    FilterCondition condition = ParseStatisticsFilter(GetCurrentProfile(ctx), text, 0);
     return ResolveFilter(condition, *fields, [](const FilterCondition&) {
       return std::make_shared<std::vector<bool>>(std::vector<bool>{true, false, true});
     });
@@ -88,7 +88,7 @@ TEST_F(EntriesSelectTest, FetchesNoMoreThanAQueryNeeds) {
        " and (page in (9) or (`size` > 10 and `size` is not null)) order by loadorder"},
   };
   for (auto& c : cases) {
-    const EntriesSelect select(ctx, fields->fields, c.server, c.query);
+    const EntriesSelect select(fields->fields, {.type = c.server, .keywords = {"SIZE"}}, c.query);
     EXPECT_EQ(select.GetStatement("main_table", {0, 10}),
               "select " + std::string(c.columns) + " from main_table where loadorder between 1 and 10" + c.rest);
   }

@@ -20,7 +20,7 @@ struct IndexedRowsTest : testing::Test, TestContext {
                            {"database.fields.host.log_field", "host"},
                            {"database.fields.hits.type", "int"},
                            {"database.options.server.type", "internal"}});
-    SQLDatabase::Create(ctx, GetCurrentProfile(ctx));
+    SQLDatabase::Create(GetCurrentProfile(ctx));
     AddEntries(numRows);
   }
 
@@ -28,7 +28,7 @@ struct IndexedRowsTest : testing::Test, TestContext {
     ConfigNode* info = GetCurrentProfile(ctx).GetDatabaseInfo().GetNode();
     SetNodeBool(info, "initial_build_done", true);
     GetCurrentProfile(ctx).GetDatabaseInfo().Write();
-    SQLDatabase database(ctx, GetCurrentProfile(ctx), DatabaseFiles::ReadWrite);
+    SQLDatabase database(GetCurrentProfile(ctx), DatabaseFiles::ReadWrite);
     auto table = OpenLocalFileTable(database.GetFiles(), "main_table", false);
     const auto getItem = [&](const char* field, const char* text) {
       return database.AddItem(database.GetFields().FindField(field), text);
@@ -47,13 +47,13 @@ struct IndexedRowsTest : testing::Test, TestContext {
     database.GetFiles().SaveItems();
     database.SetExtent({first + count, 0, 0});
     GetCurrentProfile(ctx).GetDatabaseInfo().Write();
-    UpdateAllTables(ctx, database);
+    UpdateAllTables(database);
   }
 
   // "by index" or "all", and how many entries pass.
   std::string Find(const std::string& filter) {
-    SQLDatabase database(ctx, GetCurrentProfile(ctx), DatabaseFiles::ReadOnly);
-    const FoundEntries found = FindEntries(ctx, database, {.filters = filter}, {});
+    SQLDatabase database(GetCurrentProfile(ctx), DatabaseFiles::ReadOnly);
+    const FoundEntries found = FindEntries(database, {.filters = filter}, {});
     const rownum_t allRows = found.source.table->GetNumRows();
     rownum_t rowsToRead = 0;
     for (const RowRange& range : found.source.ranges) rowsToRead += std::min(range.end, allRows) - range.first;
@@ -82,9 +82,9 @@ TEST_F(IndexedRowsTest, SaveReadingWhereAFilterAsksForWhatIsRare) {
   AddEntries(numRows);
   EXPECT_EQ(Find("page within '/rare/'"), "by index 12");
   {
-    SQLDatabase database(ctx, GetCurrentProfile(ctx), DatabaseFiles::ReadWrite);
-    RemoveDatabaseData(ctx, database, {.filters = "host within '10.0.0.2'"});
-    UpdateAllTables(ctx, database);
+    SQLDatabase database(GetCurrentProfile(ctx), DatabaseFiles::ReadWrite);
+    RemoveDatabaseData(database, {.filters = "host within '10.0.0.2'"});
+    UpdateAllTables(database);
   }
   EXPECT_EQ(Find("page within '/rare/'"), "by index 6");
 }

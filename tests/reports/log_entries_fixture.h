@@ -52,7 +52,7 @@ struct LogEntriesFixture : testing::Test, TestContext {
                            {"database.fields.hostname.suppress_bottom", "99"},
                            {"database.fields.hits.type", "int"},
                            {"database.fields.size.type", "float"}});
-    fields.emplace(ctx, GetDatabaseFieldSet(ctx), GetLogFieldSet(ctx),
+    fields.emplace(GetDatabaseFieldSet(ctx), GetLogFieldSet(ctx),
                    [this](int field) { return FieldItems(GetStore(field).items, GetStore(field).above); });
     size_t offset = 0;
     for (TableColumn* column : {&time, &day, &page, &host, &hits, &size}) {

@@ -6,7 +6,7 @@ struct ReportFilterTest : LogEntriesFixture {
   // The numbers of the entries that a filter lets through.
   std::string Filter(const std::string& text) {
     const int64_t now = ParseDateTimeToEpoch("01/Apr/2024 12:00:00");
-    FilterCondition condition = ParseStatisticsFilter(ctx, fields->fields, text, now);
+    FilterCondition condition = ParseStatisticsFilter(GetCurrentProfile(ctx), text, now);
     FilteredColumns columns{.ofField = {&day, &page, &host, &hits, &size}, .time = &time};
     RowConditionPtr filter = CompileFilter(ResolveFilter(condition, *fields, nullptr), columns);
     ChosenRows chosen;

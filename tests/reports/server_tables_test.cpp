@@ -54,13 +54,13 @@ class ServerTablesTest : public LogRunTest {
     }
   }
   void Load(ReadMode mode) {
-    DatabaseLoader loader(ctx, GetCurrentProfile(ctx), mode);
-    LogReading reading(ctx, GetCurrentProfile(ctx), mode);
+    DatabaseLoader loader(GetCurrentProfile(ctx), mode);
+    LogReading reading(GetCurrentProfile(ctx), mode);
     bool goesOn = true;
-    const LineCounts counts = ReadIntoDatabase(ctx, GetCurrentProfile(ctx), loader, reading, goesOn);
-    if (counts.lines > 0) loader.Finish(ctx);
-    UpdateDerivedTables(ctx, loader.GetDatabase(ctx));
-    UpdateServerTables(ctx, loader.GetDatabase(ctx));
+    const LineCounts counts = ReadIntoDatabase(GetCurrentProfile(ctx), loader, reading, goesOn);
+    if (counts.lines > 0) loader.Finish();
+    UpdateDerivedTables(loader.GetDatabase());
+    UpdateServerTables(loader.GetDatabase());
   }
 
   // The rows of a table, on the server or here, in no order.
@@ -69,7 +69,7 @@ class ServerTablesTest : public LogRunTest {
     return rows;
   }
   std::vector<std::string> ReadServer(SQLDatabase& database, const std::string& name, LocalFileTable& table) {
-    SQLConnection& server = database.ConnectToServer(ctx);
+    SQLConnection& server = database.ConnectToServer();
     auto result = server.Query("select * from " + server.GetTableName(name));
     std::vector<std::string> rows;
     while (result->FetchNextRow()) {
@@ -87,8 +87,8 @@ class ServerTablesTest : public LogRunTest {
   }
   // All entries are there once, and all other tables are as those here.
   void CheckTables(int64_t numEntries) {
-    SQLDatabase database(ctx, GetCurrentProfile(ctx), DatabaseFiles::ReadOnly);
-    SQLConnection& server = database.ConnectToServer(ctx);
+    SQLDatabase database(GetCurrentProfile(ctx), DatabaseFiles::ReadOnly);
+    SQLConnection& server = database.ConnectToServer();
     auto result =
         server.Query("select count(*), count(distinct loadorder), max(loadorder), sum(views) from main_table");
     ASSERT_TRUE(result->FetchNextRow());
@@ -109,8 +109,8 @@ class ServerTablesTest : public LogRunTest {
     EXPECT_FALSE(result->FetchNextRow());
   }
   int64_t Query(const std::string& statement) {
-    SQLDatabase database(ctx, GetCurrentProfile(ctx), DatabaseFiles::ReadOnly);
-    return database.Query(ctx, statement)->GetIntCell(0, 0);
+    SQLDatabase database(GetCurrentProfile(ctx), DatabaseFiles::ReadOnly);
+    return database.Query(statement)->GetIntCell(0, 0);
   }
 
   int lines = 0;
@@ -151,8 +151,8 @@ TEST_F(ServerTablesTest, FollowARemovalOfDataThatAnUpdateFinishes) {
   AddLines(100);
   Load(ReadMode::All);
   {
-    SQLDatabase database(ctx, GetCurrentProfile(ctx), DatabaseFiles::ReadWrite);
-    EXPECT_EQ(RemoveDatabaseData(ctx, database, {.filters = "page within '/0/'"}), 20u);
+    SQLDatabase database(GetCurrentProfile(ctx), DatabaseFiles::ReadWrite);
+    EXPECT_EQ(RemoveDatabaseData(database, {.filters = "page within '/0/'"}), 20u);
   }
   AddLines(40);
   Load(ReadMode::New);
@@ -163,15 +163,15 @@ TEST_F(ServerTablesTest, GetRowsThroughSeveralConnectionsWhileOthersAreAdded) {
   AddLines(3000);
   Load(ReadMode::All);
   EnableThreads();
-  SQLDatabase database(ctx, GetCurrentProfile(ctx), DatabaseFiles::ReadWrite);
+  SQLDatabase database(GetCurrentProfile(ctx), DatabaseFiles::ReadWrite);
   EXPECT_EQ(Query("select count(loadorder) as n from main_table"), 3000);  // brings them here
-  database.Refresh(ctx);
+  database.Refresh();
   database.SetRowsOnServer(0);
-  RowUpload upload(ctx, database, 100);
+  RowUpload upload(database, 100);
   for (int rows = 0; rows <= 2950; rows += 30) upload.ReachRow(rows);
-  upload.Finish(ctx, 3000);
+  upload.Finish(3000);
   database.GetProfile().GetDatabaseInfo().Write();
-  UpdateServerTables(ctx, database);
+  UpdateServerTables(database);
   CheckTables(3000);
 }
 
@@ -183,12 +183,12 @@ TEST_F(ServerTablesTest, GetTheTotalsOfANewReportWithTheNextUpdate) {
   Set("statistics.reports.hosts.report_elements.hosts.header.host", "");
   for (const bool isUpdated : {false, true}) {
     if (isUpdated) Load(ReadMode::New);
-    SQLDatabase database(ctx, GetCurrentProfile(ctx), DatabaseFiles::ReadOnly);
-    const DerivedTablesInUse inUse(ctx, database);
+    SQLDatabase database(GetCurrentProfile(ctx), DatabaseFiles::ReadOnly);
+    const DerivedTablesInUse inUse(database);
     EXPECT_EQ(database.GetFirstRowHere(), 3000U);
     std::vector<bool> fields(database.GetFields().GetNumFields());
     for (const char* field : {"host", "date_time", "views"}) fields[database.GetFields().FindField(field)] = true;
-    EXPECT_EQ(FindSmallestXrefGroup(ListXrefGroups(ctx, database), fields, true) != nullptr, isUpdated);
+    EXPECT_EQ(FindSmallestXrefGroup(ListXrefGroups(database), fields, true) != nullptr, isUpdated);
   }
   EXPECT_EQ(Query("select sum(loadorder) as n from xref_date_time_host"), lines);
 }

@@ -1,6 +1,6 @@
 #include <fstream>
 
-#include "script/builtins_test.h"
+#include "script/builtins_fixture.h"
 
 // Names of files, lines of logs and the like may hold script text. It must appear as it stands, and never run.
 class OutsideTextTest : public BuiltinsTest {

@@ -2,7 +2,7 @@
 
 #include "base/errors.h"
 #include "config/messages.h"
-#include "script/builtins_test.h"
+#include "script/builtins_fixture.h"
 
 // For the language itself: scripts in nodes, template text and the places that errors name.
 class ScriptTest : public BuiltinsTest {

@@ -2,7 +2,7 @@
 
 #include "config/run_context.h"
 
-// A context without a node tree, for what never looks into the process state: base/ and most of engine/items/.
+// A context without a node tree, for what never looks into the process state.
 struct PlainContext : RunContext {
   PlainContext() : RunContext(reinterpret_cast<ProcessState&>(noTree)) {}
 

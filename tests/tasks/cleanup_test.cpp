@@ -19,6 +19,7 @@ class CleanUp : public testing::Test {
   void Clean() {
     for (const char* marker : {"LastCleanup", "LastIPCCleanup"}) DeleteIpcFile(marker);
     CleanTemporaryDirectories(ctx);
+    EmptyTrash();
   }
 
   TestInstallation installation;
@@ -42,7 +43,7 @@ TEST_F(CleanUp, OldFilesGoAndTheRestStays) {
       {"WebServerRoot/csv_export/report.csv", 23 * hour, true},
       {"WebServerRoot/styles.css", 90 * day, true},
       {"sessions_cache/1", 2 * day, false},
-      {"TemporaryFiles/DeleteMe/database/table", 61, false},
+      {"TemporaryFiles/DeleteMe/database/table", 0, false},
       {"profiles/site.cfg", 900 * day, true},
       {"profiles/.site.cfg.4711-0", 11 * minute, false},
       {"profiles/.site.cfg.4711-1", 9 * minute, true},

@@ -35,22 +35,22 @@ class DatabaseWriting : public testing::Test {
 };
 
 TEST_F(DatabaseWriting, IsDoneByOneProcessAtATime) {
-  EXPECT_FALSE(IsRefused([&] { LockDatabaseForWriting(ctx, "site"); }));
+  EXPECT_FALSE(IsRefused([&] { LockDatabaseForWriting(GetCurrentProfile(ctx)); }));
   const pid_t writer = StartProcess([&] {
     RegisterTask(ctx);
-    LockDatabaseForWriting(ctx, "site");
+    LockDatabaseForWriting(GetCurrentProfile(ctx));
     RunWithOutcome(ctx, database, [] { pause(); });
     return 0;
   });
   OwnedNode outcome(NewNode(ctx, nullptr, "outcome"));
   while (!ReadOutcome(database, outcome.get())) SleepMilliseconds(1);
   EXPECT_STREQ(GetNodeString(outcome.get(), "state"), "running");
-  EXPECT_TRUE(IsRefused([&] { LockDatabaseForWriting(ctx, "site"); }));
+  EXPECT_TRUE(IsRefused([&] { LockDatabaseForWriting(GetCurrentProfile(ctx)); }));
 
   // A writer that was killed is gone at once.
   kill(writer, SIGKILL);
   WaitForProcess(writer);
-  EXPECT_FALSE(IsRefused([&] { LockDatabaseForWriting(ctx, "site"); }));
+  EXPECT_FALSE(IsRefused([&] { LockDatabaseForWriting(GetCurrentProfile(ctx)); }));
   EXPECT_TRUE(ReadOutcome(database, outcome.get()));
   EXPECT_STREQ(GetNodeString(outcome.get(), "state"), "interrupted");
 }
@@ -64,7 +64,7 @@ TEST_F(DatabaseWriting, LeavesItsOutcome) {
       {[&] { throw PlainError("No space"); }, "failed", "No space"},
       {[&] {
          taskRequests.cancel = true;
-         StopIfCancelled(ctx);
+         StopIfCancelled();
        },
        "cancelled", ""},
   };

@@ -174,7 +174,7 @@ TEST_F(Reporting, ACancelledTaskEndsAtItsNextSafePoint) {
   const pid_t task = StartProcess([&] {
     GetTaskProgress(ctx);
     try {
-      for (;; SleepMilliseconds(1)) StopIfCancelled(ctx);
+      for (;; SleepMilliseconds(1)) StopIfCancelled();
     } catch (const EndOfRun&) {
       return 0;
     }

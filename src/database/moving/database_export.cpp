@@ -12,8 +12,8 @@ namespace {
 
 class Exporter {
  public:
-  Exporter(RunContext& ctx, SQLDatabase& database, ExportFolder& folder)
-      : ctx(ctx), database(database), fields(database.GetFields()), folder(folder) {
+  Exporter(SQLDatabase& database, ExportFolder& folder)
+      : ctx(database.GetContext()), database(database), fields(database.GetFields()), folder(folder) {
     // All is opened now: a build that begins meanwhile would take away what is not.
     for (int field = 0; field < static_cast<int>(fields.GetNumFields()); field++) {
       if (!HasItemFile(field)) continue;
@@ -62,8 +62,8 @@ class Exporter {
       }
     };
     const rownum_t firstRowHere = database.GetFirstRowHere();
-    if (firstRowHere > 0) ReadServerRows(ctx, *database.GetServer(ctx), *mainTable, {0, firstRowHere}, write);
-    ForEachBlock(ctx, *mainTable, {firstRowHere}, write);
+    if (firstRowHere > 0) ReadServerRows(*database.GetServer(), *mainTable, {0, firstRowHere}, write);
+    ForEachBlock(*mainTable, {firstRowHere}, write);
     folder.AddFile(export_names::mainTable, file.Finish());
   }
 
@@ -89,9 +89,9 @@ class Exporter {
 
 }  // namespace
 
-void ExportDatabase(RunContext& ctx, SQLDatabase& database, const std::string& directory) {
-  WriteExport(ctx, directory, database.GetProfile().GetName(), [&](ExportFolder& folder) {
-    const DerivedTablesInUse inUse(ctx, database);
-    Exporter(ctx, database, folder).Write();
+void ExportDatabase(SQLDatabase& database, const std::string& directory) {
+  WriteExport(database.GetContext(), directory, database.GetProfile().GetName(), [&](ExportFolder& folder) {
+    const DerivedTablesInUse inUse(database);
+    Exporter(database, folder).Write();
   });
 }

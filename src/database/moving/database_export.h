@@ -2,9 +2,8 @@
 
 #include <string>
 
-class RunContext;
 class SQLDatabase;
 
 // Writes the database as a folder of text files, which export_files.cpp describes. An empty folder or an older export
 // is replaced when the new one is complete; any other folder is refused.
-void ExportDatabase(RunContext& ctx, SQLDatabase& database, const std::string& directory);
+void ExportDatabase(SQLDatabase& database, const std::string& directory);

@@ -61,19 +61,19 @@ class ExportedFolder {
   ConfigNode* files = nullptr;
 };
 
-void CheckFields(RunContext& ctx, Profile& profile, const ExportedFolder& folder) {
+void CheckFields(Profile& profile, const ExportedFolder& folder) {
   ExportFileReader file(folder.GetPath(export_names::databaseFields));
   std::string text;
   for (std::string_view line; file.ReadLine(line);) text.append(line) += '\n';
   folder.CheckSum(export_names::databaseFields, file.GetSum());
-  CheckExportedFields(ctx, profile, text, folder.FindGroup("log_fields"), folder.GetPath(""));
+  CheckExportedFields(profile, text, folder.FindGroup("log_fields"), folder.GetPath(""));
 }
 
 // Fills an empty database.
 class Importer {
  public:
-  Importer(RunContext& ctx, SQLDatabase& database, const ExportedFolder& folder)
-      : ctx(ctx),
+  Importer(SQLDatabase& database, const ExportedFolder& folder)
+      : ctx(database.GetContext()),
         database(database),
         folder(folder),
         fields(database.GetFields()),
@@ -94,7 +94,7 @@ class Importer {
     MainTableReader file(path, columns, fields);
     StepProgress progress(ctx, tableStep, GetFileSize(path));
     std::unique_ptr<LocalFileTable> table = OpenLocalFileTable(database.GetFiles(), "main_table", false);
-    BuildFollower follower(ctx, database);
+    BuildFollower follower(database);
     SQLDatabase::Extent extent;
     std::vector<ExportedValue> values(columns.size());
     while (file.ReadRow(values)) {
@@ -115,7 +115,7 @@ class Importer {
     for (const char* name : seenDataGroups) {
       ConfigNode* group = folder.FindGroup("database_info");
       if (group) group = group->FindSubnode(name);
-      if (group) MergeNode(ctx, info.GetNode()->GetSubnodeByPath(name, IfMissing::Create), group);
+      if (group) MergeNode(info.GetNode()->GetSubnodeByPath(name, IfMissing::Create), group);
     }
     ConfigNode* collected = folder.FindGroup("collected_entries");
     if (collected && collected->GetSubnodeCount() > 0) info.SaveCollectedEntries(ToConfigText(collected));
@@ -138,7 +138,7 @@ class Importer {
     ExportFileReader file(folder.GetPath(name));
     uint32_t itemnum;
     for (std::string_view line, text; file.ReadLine(line);) {
-      StopIfCancelled(ctx);
+      StopIfCancelled();
       const bool isGood =
           SplitItemLine(line, itemnum, text) && itemnum >= std::max<size_t>(numbers.size(), 1) && itemnum <= highest;
       if (!isGood) file.RaiseDamagedLine();
@@ -203,21 +203,21 @@ std::vector<std::string> GetImportSteps() {
   return steps;
 }
 
-ImportResult ImportDatabase(RunContext& ctx, Profile& profile, const std::string& directory) {
+ImportResult ImportDatabase(Profile& profile, const std::string& directory) {
   SQLDatabase::CheckKind(profile);
-  const ExportedFolder folder(ctx, directory);
-  CheckFields(ctx, profile, folder);
+  const ExportedFolder folder(profile.GetContext(), directory);
+  CheckFields(profile, folder);
   {
-    NewDatabase newDatabase(ctx, profile);
+    NewDatabase newDatabase(profile);
     {
-      Importer importer(ctx, newDatabase.Get(), folder);
+      Importer importer(newDatabase.Get(), folder);
       importer.ReadItems();
       importer.ReadRows();
       importer.WriteInfo();
     }
     newDatabase.PutInPlace();
   }
-  SQLDatabase database(ctx, profile, DatabaseFiles::ReadWrite);
-  UpdateAllTables(ctx, database);
+  SQLDatabase database(profile, DatabaseFiles::ReadWrite);
+  UpdateAllTables(database);
   return {.numRows = database.GetNumRows(), .knowsLogData = folder.HasDescription()};
 }

@@ -5,7 +5,6 @@
 #include <vector>
 
 class Profile;
-class RunContext;
 
 struct ImportResult {
   uint64_t numRows = 0;
@@ -14,6 +13,6 @@ struct ImportResult {
 
 // Makes the database of the profile from a folder that ExportDatabase has written. The old database stays in use until
 // the new one is complete, and for good when the folder has a mistake or does not fit the profile.
-ImportResult ImportDatabase(RunContext& ctx, Profile& profile, const std::string& directory);
+ImportResult ImportDatabase(Profile& profile, const std::string& directory);
 // The steps in which it shows its progress.
 std::vector<std::string> GetImportSteps();

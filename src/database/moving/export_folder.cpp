@@ -115,7 +115,7 @@ void ExportFolder::WriteFields(const Profile& profile) {
   ExportFileWriter file(ctx, folder + export_names::databaseFields);
   file.Write(ToConfigText(profile.GetNode()->GetSubnodeByPath("database.fields")));
   DescribeFile(export_names::databaseFields, file.Finish());
-  MergeNode(ctx, AddSubnode(description.get(), "log_fields"), profile.GetNode()->GetSubnodeByPath("log.fields"));
+  MergeNode(AddSubnode(description.get(), "log_fields"), profile.GetNode()->GetSubnodeByPath("log.fields"));
 }
 
 bool ExportFolder::DescribeLogData(Profile& profile) {
@@ -124,7 +124,7 @@ bool ExportFolder::DescribeLogData(Profile& profile) {
   for (const char* name : seenDataGroups) {
     ConfigNode* group = info.GetNode()->FindSubnode(name);
     if (!group) continue;
-    MergeNode(ctx, AddSubnode(databaseInfo, name), group);
+    MergeNode(AddSubnode(databaseInfo, name), group);
     isKnown |= group->GetSubnodeCount() > 0;
   }
   ReadConfigFromString(AddSubnode(description.get(), "collected_entries"), info.ReadCollectedEntries(),

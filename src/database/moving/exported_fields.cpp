@@ -22,24 +22,25 @@ const char* FindDifference(const DatabaseFieldDef& a, const DatabaseFieldDef& b)
   return nullptr;
 }
 
-void ReplaceGroup(RunContext& ctx, ConfigNode* profile, const char* path, ConfigNode* group) {
+void ReplaceGroup(ConfigNode* profile, const char* path, ConfigNode* group) {
   ConfigNode* own = profile->GetSubnodeByPath(path, IfMissing::Create);
   own->DeleteAllSubnodes();
-  MergeNode(ctx, own, group);
+  MergeNode(own, group);
 }
 
 }  // namespace
 
-void CheckExportedFields(RunContext& ctx, Profile& profile, const std::string& databaseFieldsText,
-                         ConfigNode* logFields, const std::string& folder) {
+void CheckExportedFields(Profile& profile, const std::string& databaseFieldsText, ConfigNode* logFields,
+                         const std::string& folder) {
+  RunContext& ctx = profile.GetContext();
   const std::string path = folder + export_names::databaseFields;
   OwnedNode databaseFields(NewNode(ctx, nullptr, "fields"));
   ParseConfigText(databaseFields.get(), databaseFieldsText, path, CfgKind::Option);
 
   // As the profile would see them
   OwnedNode node(profile.GetNode()->Clone());
-  ReplaceGroup(ctx, node.get(), "database.fields", databaseFields.get());
-  if (logFields) ReplaceGroup(ctx, node.get(), "log.fields", logFields);
+  ReplaceGroup(node.get(), "database.fields", databaseFields.get());
+  if (logFields) ReplaceGroup(node.get(), "log.fields", logFields);
   Profile exporting(node.get());
   const DatabaseFieldSet& theirs = exporting.GetDatabaseFields();
   const DatabaseFieldSet& ours = profile.GetDatabaseFields();

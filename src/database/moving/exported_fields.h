@@ -4,9 +4,8 @@
 
 class ConfigNode;
 class Profile;
-class RunContext;
 
 // Raises unless the fields of an exported database are those of the profile. What the export says of the log fields may
 // be null.
-void CheckExportedFields(RunContext& ctx, Profile& profile, const std::string& databaseFieldsText,
-                         ConfigNode* logFields, const std::string& folder);
+void CheckExportedFields(Profile& profile, const std::string& databaseFieldsText, ConfigNode* logFields,
+                         const std::string& folder);

@@ -134,8 +134,9 @@ ExportedValue ReadServerValue(const SQLQueryResult& rows, size_t column, MainTab
 
 }  // namespace
 
-OlderExportResult ExportOlderDatabase(RunContext& ctx, const Profile& profile, const std::string& directory,
+OlderExportResult ExportOlderDatabase(const Profile& profile, const std::string& directory,
                                       const std::string& exportFolder) {
+  RunContext& ctx = profile.GetContext();
   OlderProfile olderProfile(profile, directory);
   OlderDatabase database(olderProfile.Get());
   OlderExportResult result;
@@ -165,31 +166,32 @@ OlderExportResult ExportOlderDatabase(RunContext& ctx, const Profile& profile, c
   return result;
 }
 
-OlderExportResult ExportOlderServerDatabase(RunContext& ctx, const Profile& profile, const std::string& directory,
+OlderExportResult ExportOlderServerDatabase(const Profile& profile, const std::string& directory,
                                             const std::string& databaseName, const std::string& exportFolder) {
+  RunContext& ctx = profile.GetContext();
   OlderProfile olderProfile(profile, directory);
   SQLServer place = GetSQLServer(profile);
   place.database = databaseName;
   place.tablePrefix = place.tableSuffix = "";
-  const auto server = SQLConnection::Connect(ctx, place, SQLConnection::ExistingDatabase);
+  const auto server = SQLConnection::Connect(place, SQLConnection::ExistingDatabase);
   OlderExportResult result;
   WriteExport(ctx, exportFolder, profile.GetName(), [&](ExportFolder& folder) {
     OlderExport written(ctx, folder, olderProfile.Get());
     StepProgress itemProgress(ctx, itemExportStep, 1);
     for (auto& [field, items] : written.GetItems()) {
-      StopIfCancelled(ctx);
+      StopIfCancelled();
       ReadServerItems(*server, GetServerName(written.GetFields(), field) + "itemnum", items);
     }
     std::string names;
     for (const MainTableColumn& column : written.GetColumns()) {
       const std::string name =
           column.kind == MainTableColumn::DateTime ? "date_time" : GetServerName(written.GetFields(), column.field);
-      names.append(names.empty() ? "" : ", ").append(QuoteName(ctx, place.type, name));
+      names.append(names.empty() ? "" : ", ").append(place.QuoteName(name));
     }
     StepProgress progress(ctx, tableExportStep, 1);
     const auto rows = server->Query("select " + names + " from " + server->GetTableName("logfile"));
     while (rows->FetchNextRow()) {
-      StopIfCancelled(ctx);
+      StopIfCancelled();
       written.AddEntry([&](const MainTableColumn& column, size_t i) { return ReadServerValue(*rows, i, column.kind); });
     }
     result = written.Finish();

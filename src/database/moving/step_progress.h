@@ -12,7 +12,7 @@ class StepProgress {
     StartProgressStep(ctx, step, static_cast<double>(maximum));
   }
   void Reach(uint64_t position) {
-    StopIfCancelled(ctx);
+    StopIfCancelled();
     if (progress) progress->SetPosition(static_cast<double>(position));
   }
 

@@ -8,12 +8,12 @@
 #include "database/server/server_main_table.h"
 #include "database/server/server_table.h"
 
-RowUpload::RowUpload(RunContext& ctx, SQLDatabase& itsDatabase, uint64_t rowsAtOnce)
+RowUpload::RowUpload(SQLDatabase& itsDatabase, uint64_t rowsAtOnce)
     : database(itsDatabase),
-      server(database.ConnectToServer(ctx).GetServer()),
+      server(database.ConnectToServer().GetServer()),
       files(database.GetFiles().GetSettings(), DatabaseFiles::ReadOnly),
       rowsAtOnce(rowsAtOnce),
-      nextRow(PrepareServerMainTable(ctx, database)) {}
+      nextRow(PrepareServerMainTable(database)) {}
 
 RowUpload::~RowUpload() {
   {
@@ -49,11 +49,11 @@ void RowUpload::Stop() {
   threads.clear();
 }
 
-void RowUpload::Finish(RunContext& ctx, uint64_t allRows) {
+void RowUpload::Finish(uint64_t allRows) {
   ReachRow(allRows);
   Stop();
   if (error) std::rethrow_exception(error);
-  while (std::optional<RowRange> rows = WaitForRows()) SendRows(ctx, database.ConnectToServer(ctx), *rows);
+  while (std::optional<RowRange> rows = WaitForRows()) SendRows(database.ConnectToServer(), *rows);
   database.SetRowsOnServer(allRows);
 }
 
@@ -69,9 +69,9 @@ std::optional<RowRange> RowUpload::WaitForRows() {
 
 void RowUpload::Work() {
   try {
-    RunWithOwnContext([&](RunContext& ctx) {
-      auto connection = SQLConnection::Connect(ctx, server, SQLConnection::ExistingDatabase);
-      while (std::optional<RowRange> rows = WaitForRows()) SendRows(ctx, *connection, *rows);
+    TranslateExceptions([&] {
+      auto connection = SQLConnection::Connect(server, SQLConnection::ExistingDatabase);
+      while (std::optional<RowRange> rows = WaitForRows()) SendRows(*connection, *rows);
     });
   } catch (...) {
     std::lock_guard lock(mutex);
@@ -81,11 +81,11 @@ void RowUpload::Work() {
 }
 
 // In one transaction: should this process be killed, nothing of it reaches the table later.
-void RowUpload::SendRows(RunContext& ctx, SQLConnection& connection, RowRange rows) {
+void RowUpload::SendRows(SQLConnection& connection, RowRange rows) {
   auto table = OpenLocalFileTable(files, "main_table", true);
   connection.BeginTransaction();
-  auto loader = SQLTableLoader::New(ctx, connection, "main_table", GetServerColumns(*table));
-  LoadRows(ctx, *table, rows, *loader);
+  auto loader = SQLTableLoader::New(connection, "main_table", GetServerColumns(*table));
+  LoadRows(*table, rows, *loader);
   loader->Finish();
   connection.Commit();
 }

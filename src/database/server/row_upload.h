@@ -22,7 +22,7 @@ class RowUpload {
  public:
   static constexpr uint64_t manyRows = 50'000;  // that one connection takes at a time
 
-  RowUpload(RunContext& ctx, SQLDatabase& database, uint64_t rowsAtOnce = manyRows);
+  explicit RowUpload(SQLDatabase& database, uint64_t rowsAtOnce = manyRows);
   ~RowUpload();
   RowUpload(const RowUpload&) = delete;
   RowUpload& operator=(const RowUpload&) = delete;
@@ -31,12 +31,12 @@ class RowUpload {
   void ReachRow(uint64_t numRows);
   // For the rows that the table has in the end: the server has all of them now, and the database's info, which the
   // caller writes, says so.
-  void Finish(RunContext& ctx, uint64_t numRows);
+  void Finish(uint64_t numRows);
 
  private:
   void Work();
   std::optional<RowRange> WaitForRows();
-  void SendRows(RunContext& ctx, SQLConnection& connection, RowRange rows);
+  void SendRows(SQLConnection& connection, RowRange rows);
   void Stop();
 
   SQLDatabase& database;

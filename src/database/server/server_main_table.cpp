@@ -18,16 +18,15 @@ namespace {
               {server.GetServer().GetName(), server.GetServer().GetFullTableName("main_table")});
 }
 
-void FetchRange(RunContext& ctx, SQLConnection& server, LocalFileTable& table, RowRange range) {
-  ReadServerRows(ctx, server, table, range, [&](const char* rows, rownum_t first, size_t count) {
+void FetchRange(SQLConnection& server, LocalFileTable& table, RowRange range) {
+  ReadServerRows(server, table, range, [&](const char* rows, rownum_t first, size_t count) {
     table.PutRowsBack(first, {rows, count * table.GetRowSize()});
   });
 }
 
 }  // namespace
 
-void ReadServerRows(RunContext& ctx, SQLConnection& server, LocalFileTable& table, RowRange range,
-                    const RowBlockBody& body) {
+void ReadServerRows(SQLConnection& server, LocalFileTable& table, RowRange range, const RowBlockBody& body) {
   const std::vector<SQLColumn> columns = GetServerColumns(table);
   auto result = server.Query("select " + server.GetColumnNames(columns) + " from " + server.GetTableName("main_table") +
                              " where loadorder > " + std::to_string(range.first) +
@@ -36,7 +35,7 @@ void ReadServerRows(RunContext& ctx, SQLConnection& server, LocalFileTable& tabl
   constexpr rownum_t rowsAtOnce = 8192;
   std::vector<char> rows;
   for (rownum_t first = range.first; first < range.end; first += rowsAtOnce) {
-    StopIfCancelled(ctx);
+    StopIfCancelled();
     const rownum_t count = std::min(rowsAtOnce, range.end - first);
     rows.assign(count * table.GetRowSize(), 0);
     for (rownum_t i = 0; i < count; i++) {
@@ -57,9 +56,9 @@ void CheckServerRows(SQLConnection& server, uint64_t numRows) {
   if (numRows > 0 && !hasAll) RaiseRowsMissing(server);
 }
 
-uint64_t PrepareServerMainTable(RunContext& ctx, SQLDatabase& database) {
-  ClaimServerTables(ctx, database);
-  SQLConnection& server = database.ConnectToServer(ctx);
+uint64_t PrepareServerMainTable(SQLDatabase& database) {
+  ClaimServerTables(database);
+  SQLConnection& server = database.ConnectToServer();
   const uint64_t numRows = database.GetRowsOnServer();
   if (numRows > 0) {
     CheckServerRows(server, numRows);
@@ -67,19 +66,19 @@ uint64_t PrepareServerMainTable(RunContext& ctx, SQLDatabase& database) {
   } else {
     ForgetTableCopies(database);  // the sessions name rows by their numbers
     server.DropTableIfExists("main_table");
-    CreateTable(ctx, server, "main_table", GetServerColumns(*database.OpenMainTable()), true, {});
+    CreateTable(server, "main_table", GetServerColumns(*database.OpenMainTable()), true, {});
   }
   return numRows;
 }
 
-void FetchRows(RunContext& ctx, SQLConnection& server, LocalFileTable& mainTable, RowRange range) {
+void FetchRows(SQLConnection& server, LocalFileTable& mainTable, RowRange range) {
   constexpr rownum_t manyRows = 200'000;
-  if (range.end - range.first <= manyRows) return FetchRange(ctx, server, mainTable, range);
+  if (range.end - range.first <= manyRows) return FetchRange(server, mainTable, range);
   std::vector<Job> jobs;
   for (rownum_t first = range.first; first < range.end; first += manyRows) {
-    jobs.push_back([&, first](RunContext& ctx) {
-      auto connection = SQLConnection::Connect(ctx, server.GetServer(), SQLConnection::ExistingDatabase);
-      FetchRange(ctx, *connection, mainTable, {first, std::min(first + manyRows, range.end)});
+    jobs.push_back([&, first] {
+      auto connection = SQLConnection::Connect(server.GetServer(), SQLConnection::ExistingDatabase);
+      FetchRange(*connection, mainTable, {first, std::min(first + manyRows, range.end)});
     });
   }
   RunJobs(jobs);
@@ -95,9 +94,9 @@ static bool HasIndex(SQLConnection& server, const std::string& name) {
   return false;
 }
 
-void IndexServerColumn(RunContext& ctx, SQLConnection& server, const std::string& column) {
+void IndexServerColumn(SQLConnection& server, const std::string& column) {
   const std::string name = "mt_" + column, table = server.GetTableName("main_table");
   if (HasIndex(server, server.GetServer().GetFullTableName(name))) return;
   server.Run("create index " + server.GetTableName(name) + " on " + table + " (" +
-             QuoteName(ctx, server.GetServer().type, column) + ")");
+             server.GetServer().QuoteName(column) + ")");
 }

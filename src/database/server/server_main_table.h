@@ -6,7 +6,6 @@
 #include "database/table_access.h"
 #include "engine/tables/row_ranges.h"
 
-class RunContext;
 class SQLConnection;
 class SQLDatabase;
 
@@ -15,16 +14,15 @@ class SQLDatabase;
 
 // Before rows are added: deletes what was left behind those that count, or makes the table anew when none do. Returns
 // how many rows the server has. Raises when some of them are gone.
-uint64_t PrepareServerMainTable(RunContext& ctx, SQLDatabase& database);
+uint64_t PrepareServerMainTable(SQLDatabase& database);
 
 // Raises when the server lacks rows that only it should have.
 void CheckServerRows(SQLConnection& server, uint64_t numRows);
 
 // Reads rows from the server as ForEachBlock does from the table here.
-void ReadServerRows(RunContext& ctx, SQLConnection& server, LocalFileTable& mainTable, RowRange rows,
-                    const RowBlockBody& body);
+void ReadServerRows(SQLConnection& server, LocalFileTable& mainTable, RowRange rows, const RowBlockBody& body);
 // Makes an index on a column, if there is none. The server keeps it up to date.
-void IndexServerColumn(RunContext& ctx, SQLConnection& server, const std::string& column);
+void IndexServerColumn(SQLConnection& server, const std::string& column);
 
 // Puts rows from the server back into the table here.
-void FetchRows(RunContext& ctx, SQLConnection& server, LocalFileTable& mainTable, RowRange rows);
+void FetchRows(SQLConnection& server, LocalFileTable& mainTable, RowRange rows);

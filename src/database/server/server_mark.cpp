@@ -25,10 +25,10 @@ std::optional<ServerMark> ServerMark::Read(SQLConnection& server) {
   return mark;
 }
 
-void ServerMark::Write(RunContext& ctx, SQLConnection& server) const {
+void ServerMark::Write(SQLConnection& server) const {
   constexpr int longestText = 100;
   if (!server.TableExists(table))
-    CreateTable(ctx, server, table,
+    CreateTable(server, table,
                 {{"owner_mark", SQLColumn::Text, longestText}, {"data_mark", SQLColumn::Text, longestText}}, false);
   server.BeginTransaction();
   server.Run("delete from " + server.GetTableName(table));

@@ -4,7 +4,6 @@
 #include <string>
 
 class Profile;
-class RunContext;
 class SQLConnection;
 
 // A table on a database server with one row, which tells whose the tables beside it are. So a profile knows its own
@@ -17,6 +16,6 @@ struct ServerMark {
 
   static ServerMark New(const Profile& profile);
   static std::optional<ServerMark> Read(SQLConnection& server);
-  void Write(RunContext& ctx, SQLConnection& server) const;
+  void Write(SQLConnection& server) const;
   bool BelongsTo(const Profile& profile) const;
 };

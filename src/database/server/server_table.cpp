@@ -18,27 +18,27 @@ rownum_t CountNewRows(const ServerTable& table) {
   return table.newRows.end - table.newRows.first;
 }
 
-void SendNewRows(RunContext& ctx, SQLConnection& server, const ServerTable& table) {
+void SendNewRows(SQLConnection& server, const ServerTable& table) {
   if (table.isNew) {
     server.DropTableIfExists(table.name);
-    CreateTable(ctx, server, table.name, table.columns, table.hasKey, table.indices);
+    CreateTable(server, table.name, table.columns, table.hasKey, table.indices);
   }
   server.BeginTransaction();
   if (!table.isNew) server.Run("delete from " + server.GetTableName(table.name) + " where " + table.outdated);
-  auto loader = SQLTableLoader::New(ctx, server, table.name, table.columns);
-  table.send(ctx, *loader);
+  auto loader = SQLTableLoader::New(server, table.name, table.columns);
+  table.send(*loader);
   loader->Finish();
   server.Commit();
 }
 
 }  // namespace
 
-void SendNewRows(RunContext& ctx, SQLConnection& server, const std::vector<ServerTable>& tables) {
+void SendNewRows(SQLConnection& server, const std::vector<ServerTable>& tables) {
   rownum_t numRows = 0;
   for (const ServerTable& table : tables) numRows += CountNewRows(table);
   constexpr rownum_t fewRows = 20'000;  // they take less time than more connections
   if (numRows < fewRows) {
-    for (const ServerTable& table : tables) SendNewRows(ctx, server, table);
+    for (const ServerTable& table : tables) SendNewRows(server, table);
     return;
   }
   std::vector<const ServerTable*> largestFirst;
@@ -46,13 +46,13 @@ void SendNewRows(RunContext& ctx, SQLConnection& server, const std::vector<Serve
   std::ranges::stable_sort(largestFirst, std::greater(), [](const ServerTable* table) { return CountNewRows(*table); });
   std::vector<Job> jobs;
   for (const ServerTable* table : largestFirst) {
-    jobs.push_back([&server, table](RunContext& ctx) {
-      const auto connection = SQLConnection::Connect(ctx, server.GetServer(), SQLConnection::ExistingDatabase);
+    jobs.push_back([&server, table] {
+      const auto connection = SQLConnection::Connect(server.GetServer(), SQLConnection::ExistingDatabase);
       // So it writes the pages of an empty table at once, and not row by row.
       if (server.GetServer().type == SQLServerType::MySQL) {
         connection->Run("set unique_checks = 0, foreign_key_checks = 0");
       }
-      SendNewRows(ctx, *connection, *table);
+      SendNewRows(*connection, *table);
     });
   }
   RunJobs(jobs);
@@ -66,9 +66,9 @@ std::vector<SQLColumn> GetServerColumns(LocalFileTable& table) {
   return columns;
 }
 
-void LoadRows(RunContext& ctx, LocalFileTable& table, RowRange rows, SQLTableLoader& loader) {
+void LoadRows(LocalFileTable& table, RowRange rows, SQLTableLoader& loader) {
   const std::vector<SQLColumn> columns = GetServerColumns(table);
-  ForEachBlock(ctx, table, rows, [&](const char* row, rownum_t, size_t count) {
+  ForEachBlock(table, rows, [&](const char* row, rownum_t, size_t count) {
     for (; count > 0; count--, row += table.GetRowSize()) {
       for (colnum_t col = 0; col < columns.size(); col++) {
         const TableColumn& column = table.GetColumn(col);

@@ -21,15 +21,15 @@ struct ServerTable {
   std::string outdated;  // else these rows are deleted before others are added; a condition
   RowRange newRows;
   // Gives the new rows to a loader. Any thread may call it.
-  std::function<void(RunContext& ctx, SQLTableLoader& loader)> send;
+  std::function<void(SQLTableLoader& loader)> send;
 };
 
 // Adds the new rows to all tables, of each all at once.
-void SendNewRows(RunContext& ctx, SQLConnection& server, const std::vector<ServerTable>& tables);
+void SendNewRows(SQLConnection& server, const std::vector<ServerTable>& tables);
 
 // The columns on the server for those of a table here. Items stand in them by their numbers.
 std::vector<SQLColumn> GetServerColumns(LocalFileTable& table);
 // Gives rows of the table to a loader, and back from what a server answers.
-void LoadRows(RunContext& ctx, LocalFileTable& table, RowRange rows, SQLTableLoader& loader);
+void LoadRows(LocalFileTable& table, RowRange rows, SQLTableLoader& loader);
 void ReadServerRow(const SQLQueryResult& result, const std::vector<SQLColumn>& columns, LocalFileTable& table,
                    char* row);

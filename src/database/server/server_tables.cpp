@@ -90,8 +90,8 @@ void DropTables(SQLConnection& server, std::vector<sstring> names) {
   constexpr size_t numJobs = 8;
   std::vector<Job> jobs;
   for (size_t job = 0; job < std::min(names.size(), numJobs); job++) {
-    jobs.push_back([&, job](RunContext& ctx) {
-      const auto connection = SQLConnection::Connect(ctx, server.GetServer(), SQLConnection::ExistingDatabase);
+    jobs.push_back([&, job] {
+      const auto connection = SQLConnection::Connect(server.GetServer(), SQLConnection::ExistingDatabase);
       for (size_t i = job; i < names.size(); i += numJobs) {
         connection->Run("drop table " + connection->GetTableName(names[i]));
       }
@@ -101,13 +101,13 @@ void DropTables(SQLConnection& server, std::vector<sstring> names) {
 }
 
 // Those in a place to which the profile does not lead any more. It may not say who can get there.
-void DropTablesElsewhere(RunContext& ctx, Profile& profile, ConfigNode* note) {
+void DropTablesElsewhere(Profile& profile, ConfigNode* note) {
   const SQLServer server = GetNotedServer(profile, note);
   try {
-    DropTables(*SQLConnection::Connect(ctx, server, SQLConnection::ExistingDatabase), GetNotedTables(note));
+    DropTables(*SQLConnection::Connect(server, SQLConnection::ExistingDatabase), GetNotedTables(note));
   } catch (const Error& error) {
-    ReportWarning(ctx, "$lang_messages.MSG_SERVER_TABLES_STAY",
-                  {server.database, server.GetName(), GetErrorText(ctx, error)});
+    ReportWarning(profile.GetContext(), "$lang_messages.MSG_SERVER_TABLES_STAY",
+                  {server.database, server.GetName(), GetErrorText(profile.GetContext(), error)});
   }
 }
 
@@ -128,12 +128,12 @@ void WriteNote(Profile& profile, const SQLServer& server, std::string_view mark)
 }
 
 // Whether the profile leads to the tables: as it did when they were made, or by another name of the server.
-bool LeadsToTables(RunContext& ctx, Profile& profile) {
+bool LeadsToTables(Profile& profile) {
   if (HasServerTables(profile)) return true;
   const std::string_view noted = OptionText(FindNote(profile), markOption);
   if (noted.empty() || GetSQLServerType(profile) == SQLServerType::Internal) return false;
   try {
-    const auto server = SQLConnection::Connect(ctx, GetSQLServer(profile), SQLConnection::ExistingDatabase);
+    const auto server = SQLConnection::Connect(GetSQLServer(profile), SQLConnection::ExistingDatabase);
     const std::optional<ServerMark> mark = ServerMark::Read(*server);
     return mark && mark->data == noted;
   } catch (const SQLStatementError&) {  // there is no such database
@@ -142,10 +142,10 @@ bool LeadsToTables(RunContext& ctx, Profile& profile) {
 }
 
 // A database that has its entries here needs no tables on a server.
-void DropUnneededTables(RunContext& ctx, SQLDatabase& database) {
+void DropUnneededTables(SQLDatabase& database) {
   ConfigNode* note = FindNote(database.GetProfile());
   if (!note) return;
-  DropTablesElsewhere(ctx, database.GetProfile(), note);
+  DropTablesElsewhere(database.GetProfile(), note);
   DeleteNote(database.GetProfile());
   database.SetRowsOnServer(0);
   database.GetProfile().GetDatabaseInfo().Write();
@@ -153,20 +153,20 @@ void DropUnneededTables(RunContext& ctx, SQLDatabase& database) {
 
 }  // namespace
 
-void UpdateServerTables(RunContext& ctx, SQLDatabase& database) {
-  if (!database.IsOnServer()) return DropUnneededTables(ctx, database);
-  StartProgressStep(ctx, serverTablesStep, 1);
+void UpdateServerTables(SQLDatabase& database) {
+  if (!database.IsOnServer()) return DropUnneededTables(database);
+  StartProgressStep(database.GetContext(), serverTablesStep, 1);
   {
-    const DerivedTablesInUse inUse(ctx, database);
+    const DerivedTablesInUse inUse(database);
     if (database.GetRowsOnServer() < database.GetNumRows()) {
-      RowUpload(ctx, database).Finish(ctx, database.GetNumRows());
+      RowUpload(database).Finish(database.GetNumRows());
       database.GetProfile().GetDatabaseInfo().Write();
     }
-    UpdateTableCopies(ctx, database);
+    UpdateTableCopies(database);
   }
   const FileLock lock = LockDerivedTables(database.GetProfile());
-  database.LeaveRowsToServer(ctx);
-  FinishProgressStep(ctx, serverTablesStep);
+  database.LeaveRowsToServer();
+  FinishProgressStep(database.GetContext(), serverTablesStep);
 }
 
 bool HasServerTables(Profile& profile) {
@@ -178,16 +178,16 @@ bool HasServerTables(Profile& profile) {
          });
 }
 
-void RequireServerTables(RunContext& ctx, Profile& profile) {
-  if (LeadsToTables(ctx, profile)) return;
+void RequireServerTables(Profile& profile) {
+  if (LeadsToTables(profile)) return;
   const SQLServer server = GetNotedServer(profile, FindNote(profile));
   throw Error("$lang_messages.ERROR_ROWS_ON_SERVER", {profile.GetName(), server.database, server.GetName()});
 }
 
-void CheckServerIsFree(RunContext& ctx, Profile& profile) {
+void CheckServerIsFree(Profile& profile) {
   if (GetSQLServerType(profile) == SQLServerType::Internal) return;
   const SQLServer server = GetSQLServer(profile);
-  const auto connection = SQLConnection::Connect(ctx, server, SQLConnection::CreateDatabase);
+  const auto connection = SQLConnection::Connect(server, SQLConnection::CreateDatabase);
   const std::optional<ServerMark> mark = ServerMark::Read(*connection);
   if (!HasServerTables(profile) && !(mark && mark->BelongsTo(profile))) {
     const std::set<std::string> existing = connection->ListTables();
@@ -197,22 +197,22 @@ void CheckServerIsFree(RunContext& ctx, Profile& profile) {
                   {server.GetName(), server.database, server.GetFullTableName(name), profile.GetName()});
     }
   }
-  TryLoading(ctx, *connection);
+  TryLoading(*connection);
 }
 
-void RequireNoLostFolder(RunContext& ctx, Profile& profile) {
+void RequireNoLostFolder(Profile& profile) {
   if (GetSQLServerType(profile) == SQLServerType::Internal) return;
-  const auto connection = SQLConnection::Connect(ctx, GetSQLServer(profile), SQLConnection::CreateDatabase);
+  const auto connection = SQLConnection::Connect(GetSQLServer(profile), SQLConnection::CreateDatabase);
   const std::optional<ServerMark> mark = ServerMark::Read(*connection);
   if (!mark || !mark->BelongsTo(profile) || !connection->TableExists("main_table")) return;
   throw Error("$lang_messages.ERROR_FOLDER_OF_SERVER_TABLES_LOST",
               {profile.GetName(), connection->GetServer().GetName(), profile.GetMainDirectory()});
 }
 
-void ClaimServerTables(RunContext& ctx, SQLDatabase& database) {
+void ClaimServerTables(SQLDatabase& database) {
   Profile& profile = database.GetProfile();
-  SQLConnection& connection = database.ConnectToServer(ctx);
-  const bool areThere = LeadsToTables(ctx, profile);
+  SQLConnection& connection = database.ConnectToServer();
+  const bool areThere = LeadsToTables(profile);
   ConfigNode* note = FindNote(profile);
   if (areThere && database.GetRowsOnServer() > 0) {
     WaitForKilledWriter(connection, GetNotedTables(note));
@@ -220,8 +220,8 @@ void ClaimServerTables(RunContext& ctx, SQLDatabase& database) {
     if (!mark.empty()) return HasServerTables(profile) ? void() : WriteNote(profile, connection.GetServer(), mark);
   } else {
     database.SetRowsOnServer(0);  // it gets all rows, which are here
-    CheckServerIsFree(ctx, profile);
-    if (note && !areThere) DropTablesElsewhere(ctx, profile, note);
+    CheckServerIsFree(profile);
+    if (note && !areThere) DropTablesElsewhere(profile, note);
     std::vector<sstring> old = note && areThere ? GetNotedTables(note) : std::vector<sstring>();
     for (const std::string& name : GetServerTableNames(profile, connection.GetServer())) {
       if (std::ranges::find(old, name) == old.end()) old.push_back(name);
@@ -230,11 +230,11 @@ void ClaimServerTables(RunContext& ctx, SQLDatabase& database) {
     DropTables(connection, old);
   }
   const ServerMark mark = ServerMark::New(profile);
-  mark.Write(ctx, connection);
+  mark.Write(connection);
   WriteNote(profile, connection.GetServer(), mark.data);
 }
 
-void CheckServerStatement(RunContext& ctx, SQLDatabase& database, std::string_view statement) {
+void CheckServerStatement(SQLDatabase& database, std::string_view statement) {
   // Up to the name of the table, which may have that of the database in front and quotes around it.
   static const Regexp change(
       "^ *(delete +from|truncate +table|truncate|(drop|alter|create|rename) +table|insert +into|replace +into|update)"
@@ -247,7 +247,7 @@ void CheckServerStatement(RunContext& ctx, SQLDatabase& database, std::string_vi
   RegexpMatch match;
   if (!change.Search(words, match) || match.Start(0) != 0) return;
   const std::string table = ToLowerASCII(match[tableGroup]);
-  const SQLServer& server = database.ConnectToServer(ctx).GetServer();
+  const SQLServer& server = database.ConnectToServer().GetServer();
   for (const std::string& own : GetServerTableNames(database.GetProfile(), server)) {
     if (server.GetFullTableName(own) == table) throw Error("$lang_messages.ERROR_TABLE_ON_SERVER", {table});
   }
@@ -260,11 +260,11 @@ void PassServerTables(Profile& profile, Profile& newProfile) {
   for (ConfigNode* option : note->Subnodes()) SetNodeString(newNote, option->GetName(), option->GetText());
 }
 
-void DropServerTables(RunContext& ctx, Profile& profile) {
+void DropServerTables(Profile& profile) {
   ConfigNode* note = FindNote(profile);
   if (!note) return;
-  if (!LeadsToTables(ctx, profile)) return DropTablesElsewhere(ctx, profile, note);
-  const auto connection = SQLConnection::Connect(ctx, GetSQLServer(profile), SQLConnection::CreateDatabase);
+  if (!LeadsToTables(profile)) return DropTablesElsewhere(profile, note);
+  const auto connection = SQLConnection::Connect(GetSQLServer(profile), SQLConnection::CreateDatabase);
   SetNodeBool(profile.GetDatabaseInfo().GetNode(), "initial_build_done", false);  // readers are told so
   profile.GetDatabaseInfo().Write();
   DropTables(*connection, GetNotedTables(note));

@@ -5,7 +5,6 @@
 #include <vector>
 
 class Profile;
-class RunContext;
 class SQLConnection;
 class SQLDatabase;
 
@@ -23,22 +22,22 @@ class SQLDatabase;
 // Brings all of them up to date, and the derived tables here before that. Then the rows of the main table take no room
 // here any more. Where the profile names no server now, they are deleted. The caller has the write lock, and has
 // written the database's info.
-void UpdateServerTables(RunContext& ctx, SQLDatabase& database);
+void UpdateServerTables(SQLDatabase& database);
 constexpr const char* serverTablesStep = "updating_normalization_tables";  // in which it shows its progress
 
 // Whether they are where the profile says. The other one raises when it does not lead there, by any name of the server.
 bool HasServerTables(Profile& profile);
-void RequireServerTables(RunContext& ctx, Profile& profile);
+void RequireServerTables(Profile& profile);
 // Raises when a server that the profile names has tables of others in the place of these, or takes none.
-void CheckServerIsFree(RunContext& ctx, Profile& profile);
+void CheckServerIsFree(Profile& profile);
 // For a profile without a database here: raises when it has its log entries on the server all the same.
-void RequireNoLostFolder(RunContext& ctx, Profile& profile);
+void RequireNoLostFolder(Profile& profile);
 // Before rows are sent: makes sure that the tables belong to the database. Where the server has none of its rows yet,
 // older tables are deleted, also those in another place that the profile named before.
-void ClaimServerTables(RunContext& ctx, SQLDatabase& database);
+void ClaimServerTables(SQLDatabase& database);
 // Gives them to another database of the profile, which is to take the place of this one. The caller writes its info.
 void PassServerTables(Profile& profile, Profile& newProfile);
 // Raises when a statement for the server would change one of them.
-void CheckServerStatement(RunContext& ctx, SQLDatabase& database, std::string_view statement);
+void CheckServerStatement(SQLDatabase& database, std::string_view statement);
 // Deletes those that do.
-void DropServerTables(RunContext& ctx, Profile& profile);
+void DropServerTables(Profile& profile);

@@ -47,11 +47,11 @@ rownum_t FindFirst(LocalFileTable& table, std::string_view columnName, int64_t n
 }
 
 // The earliest entry from this row of the main table on.
-int64_t FindEarliestTime(RunContext& ctx, DatabaseFiles& files, rownum_t firstRow) {
+int64_t FindEarliestTime(DatabaseFiles& files, rownum_t firstRow) {
   auto mainTable = OpenLocalFileTable(files, "main_table", true);
   const TableColumn& dateTime = mainTable->RequireColumn("date_time");
   int64_t earliest = INT64_MAX;
-  ForEachBlock(ctx, *mainTable, {firstRow}, [&](const char* row, rownum_t, size_t count) {
+  ForEachBlock(*mainTable, {firstRow}, [&](const char* row, rownum_t, size_t count) {
     for (; count > 0; count--, row += mainTable->GetRowSize()) {
       earliest = std::min(earliest, ReadIntCell(row, dateTime));
     }
@@ -62,13 +62,12 @@ int64_t FindEarliestTime(RunContext& ctx, DatabaseFiles& files, rownum_t firstRo
 // Finds out which tables of the server lack rows.
 class TableList {
  public:
-  TableList(RunContext& ctx, SQLDatabase& database, SQLConnection& connection)
-      : ctx(ctx),
-        database(database),
+  TableList(SQLDatabase& database, SQLConnection& connection)
+      : database(database),
         fields(database.GetFields()),
         files(database.GetFiles()),
         server(connection.GetServer()),
-        plan(ctx, database) {
+        plan(database) {
     LookAtServer(connection);
     for (const MainTableColumn& column : GetMainTableColumns(fields)) {
       if (column.kind == MainTableColumn::Item) AddField(column);
@@ -80,7 +79,7 @@ class TableList {
   // When the server has all rows.
   void WriteMarks() {
     if (hasNewItems) database.GetProfile().GetDatabaseInfo().Write();
-    if (newSessionMark) WriteUpkeepMark(ctx, files.GetDirectory() + sessionCopyMark, coveredRowsKey, *newSessionMark);
+    if (newSessionMark) WriteUpkeepMark(files.GetDirectory() + sessionCopyMark, coveredRowsKey, *newSessionMark);
   }
 
  private:
@@ -138,23 +137,22 @@ class TableList {
   void AddItems(const MainTableColumn& column, uint32_t uploaded, uint32_t numItems) {
     const DatabaseFieldDef& field = fields.GetField(column.field);
     const int length = OptionInt(field.GetNode(), "sql_field_length", 200);
-    tables.push_back(
-        {.name = GetServerName(server, column.field, GetItemTableName(field), "itemnum"),
-         .columns = {{"itemnum", SQLColumn::Int, 4}, {column.name, SQLColumn::Text, length}},
-         .hasKey = true,
-         .indices = {{"ii" + std::to_string(column.field) + "n", column.name}},
-         .isNew = uploaded == 0,
-         .outdated = "itemnum > " + std::to_string(uploaded),
-         .newRows = {uploaded, numItems},
-         .send = [=, ownFiles = NewReader(), number = column.field](RunContext& ctx, SQLTableLoader& loader) {
-           ItemNums& items = ownFiles->GetItems(number);
-           for (uint32_t item = uploaded + 1; item <= numItems; item++) {
-             if (item % itemsBetweenSafePoints == 0) StopIfCancelled(ctx);
-             const char* text = items.GetItemFromNum(item);
-             loader.AddInt(item);
-             loader.AddText(text ? text : "");
-           }
-         }});
+    tables.push_back({.name = GetServerName(server, column.field, GetItemTableName(field), "itemnum"),
+                      .columns = {{"itemnum", SQLColumn::Int, 4}, {column.name, SQLColumn::Text, length}},
+                      .hasKey = true,
+                      .indices = {{"ii" + std::to_string(column.field) + "n", column.name}},
+                      .isNew = uploaded == 0,
+                      .outdated = "itemnum > " + std::to_string(uploaded),
+                      .newRows = {uploaded, numItems},
+                      .send = [=, ownFiles = NewReader(), number = column.field](SQLTableLoader& loader) {
+                        ItemNums& items = ownFiles->GetItems(number);
+                        for (uint32_t item = uploaded + 1; item <= numItems; item++) {
+                          if (item % itemsBetweenSafePoints == 0) StopIfCancelled();
+                          const char* text = items.GetItemFromNum(item);
+                          loader.AddInt(item);
+                          loader.AddText(text ? text : "");
+                        }
+                      }});
   }
 
   // Two fields can have the same items, which only one thread may use.
@@ -176,14 +174,14 @@ class TableList {
   // An update changes only sessions that end so late that its entries can belong to them. They stand at the end.
   void AddSessions() {
     const UpkeepMark mark =
-        ReadUpkeepMark(ctx, files.GetDirectory() + sessionCopyMark, coveredRowsKey).value_or(UpkeepMark());
+        ReadUpkeepMark(files.GetDirectory() + sessionCopyMark, coveredRowsKey).value_or(UpkeepMark());
     const UpkeepMark newMark = {.covered = database.GetNumRows(), .settings = plan.sessions->Describe()};
     const bool isNew = mark.settings != newMark.settings || !existing.contains("sessions");
     if (!isNew && mark.covered == newMark.covered) return;
     newSessionMark = newMark;
 
     const int64_t timeout = plan.sessions->rules.timeout;
-    const int64_t firstEnd = isNew || timeout == 0 ? 0 : FindEarliestTime(ctx, files, mark.covered) - timeout;
+    const int64_t firstEnd = isNew || timeout == 0 ? 0 : FindEarliestTime(files, mark.covered) - timeout;
     const auto sessions = std::shared_ptr<LocalFileTable>(OpenLocalFileTable(files, "sessions", true));
     ServerTable& table = AddCopy(sessions, {FindFirst(*sessions, "ssession_end", firstEnd), sessions->GetNumRows()});
     table.name = "sessions";
@@ -194,13 +192,11 @@ class TableList {
   }
 
   ServerTable& AddCopy(std::shared_ptr<LocalFileTable> table, RowRange newRows) {
-    return tables.emplace_back(ServerTable{
-        .columns = GetServerColumns(*table), .newRows = newRows, .send = [=](RunContext& ctx, SQLTableLoader& loader) {
-          LoadRows(ctx, *table, newRows, loader);
-        }});
+    return tables.emplace_back(ServerTable{.columns = GetServerColumns(*table),
+                                           .newRows = newRows,
+                                           .send = [=](SQLTableLoader& loader) { LoadRows(*table, newRows, loader); }});
   }
 
-  RunContext& ctx;
   SQLDatabase& database;
   const DatabaseFieldSet& fields;
   DatabaseFiles& files;
@@ -216,10 +212,10 @@ class TableList {
 
 }  // namespace
 
-void UpdateTableCopies(RunContext& ctx, SQLDatabase& database) {
-  SQLConnection& connection = database.ConnectToServer(ctx);
-  TableList list(ctx, database, connection);
-  SendNewRows(ctx, connection, list.GetTables());
+void UpdateTableCopies(SQLDatabase& database) {
+  SQLConnection& connection = database.ConnectToServer();
+  TableList list(database, connection);
+  SendNewRows(connection, list.GetTables());
   list.WriteMarks();
 }
 

@@ -4,13 +4,12 @@
 #include <vector>
 
 class Profile;
-class RunContext;
 class SQLDatabase;
 struct SQLServer;
 
 // Brings the items, hierarchies and sessions of the server up to date with those here, which are up to date themselves.
 // How far they are is noted in the database's info, but for sessions, which have a file of their own.
-void UpdateTableCopies(RunContext& ctx, SQLDatabase& database);
+void UpdateTableCopies(SQLDatabase& database);
 // Lets the next update make them anew.
 void ForgetTableCopies(SQLDatabase& database);
 

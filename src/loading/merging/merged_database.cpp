@@ -18,7 +18,7 @@ class Fetching {
 
   // False when what is here already has to go: the numbers of its rows have changed.
   bool Run() {
-    Profile& merged = fetched.loader->GetDatabase(ctx).GetProfile();
+    Profile& merged = fetched.loader->GetDatabase().GetProfile();
     marks.resize(subprofiles.size());
     if (!fetched.isNewCopy) marks = ReadMarks(merged, subprofiles);
     if (marks.empty()) return false;
@@ -37,7 +37,7 @@ class Fetching {
     SubprofileMark& mark = marks[number];
     SubprofileRows rows(ctx, subprofiles[number], mark.rows);
     for (bool isLast = false; !isLast;) {
-      StopIfCancelled(ctx);
+      StopIfCancelled();
       SubprofileRows::Piece piece;
       try {
         piece = rows.Read(entries);
@@ -60,7 +60,7 @@ class Fetching {
     if (TaskProgress* progress = FindTaskProgress(ctx)) progress->AddLogLines(block.numEntries);
     std::vector<EntryBlock> blocks;
     blocks.push_back(std::move(block));
-    fetched.loader->Add(ctx, blocks, number);
+    fetched.loader->Add(blocks, number);
   }
 
   RunContext& ctx;
@@ -71,13 +71,13 @@ class Fetching {
 
 }  // namespace
 
-FetchedEntries FetchEntries(RunContext& ctx, Profile& merged, ReadMode mode) {
+FetchedEntries FetchEntries(Profile& merged, ReadMode mode) {
   constexpr int mostCopies = 3;
   const std::vector<Subprofile> subprofiles = GetSubprofiles(merged);
   for (int copies = mode == ReadMode::All ? 1 : 0; copies <= mostCopies; copies++) {
     FetchedEntries fetched{.isNewCopy = copies > 0};
-    fetched.loader = std::make_unique<DatabaseLoader>(ctx, merged, fetched.isNewCopy ? ReadMode::All : ReadMode::New);
-    if (Fetching(ctx, subprofiles, fetched).Run()) return fetched;
+    fetched.loader = std::make_unique<DatabaseLoader>(merged, fetched.isNewCopy ? ReadMode::All : ReadMode::New);
+    if (Fetching(merged.GetContext(), subprofiles, fetched).Run()) return fetched;
   }
   throw Error("$lang_messages.ERROR_SUBPROFILES_CHANGE");
 }

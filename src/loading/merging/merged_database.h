@@ -15,4 +15,4 @@ struct FetchedEntries {
 
 // Fetches what is new, or everything: with ReadMode::All, and when entries that are here have been removed there. A new
 // copy needs all subprofiles, and raises when it does not get them. Otherwise those that fail are passed over.
-FetchedEntries FetchEntries(RunContext& ctx, Profile& merged, ReadMode mode);
+FetchedEntries FetchEntries(Profile& merged, ReadMode mode);

@@ -65,7 +65,7 @@ void SubprofileRows::Send(Request& request) {
   const bool usesTls = subprofile.hostname.starts_with(tls);
   const std::string host = subprofile.hostname.substr(usesTls ? tls.size() : 0);
   std::string reason;
-  const auto whenIdle = [this] { StopIfCancelled(ctx); };
+  const auto whenIdle = [this] { StopIfCancelled(); };
   const int descriptor = ConnectDescriptor(host, subprofile.port, false, reason, {secondsToConnect, whenIdle});
   if (descriptor < 0) RaiseLost(reason);
   request.socket = std::make_unique<PISocket>(descriptor);
@@ -109,7 +109,7 @@ SubprofileRows::AnswerHead SubprofileRows::WaitForAnswer(Request& request) {
     AnswerHead answer = ReadHead(*request.socket);
     if (!answer.status.starts_with("503") || Clock::now() - begin > longestWait) return answer;
     for (const auto pause = Clock::now(); Clock::now() - pause < pauseBetweenAttempts;) {
-      StopIfCancelled(ctx);
+      StopIfCancelled();
       SleepMilliseconds(100);
     }
     Send(request);
@@ -148,7 +148,7 @@ std::string SubprofileRows::Receive(Request& request, const LineSink& take) {
 
 std::string SubprofileRows::Answer(Request& request, const LineSink& take) {
   if (!subprofile.IsHere()) return Receive(request, take);
-  return PrintQuery(ctx, FindSubprofile(ctx, subprofile), GetStatement(request.first, request.end), take);
+  return PrintQuery(FindSubprofile(ctx, subprofile), GetStatement(request.first, request.end), take);
 }
 
 SubprofileRows::Piece SubprofileRows::ReadPiece(MergedEntries& entries) {

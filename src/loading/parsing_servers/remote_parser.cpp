@@ -41,23 +41,24 @@ std::vector<uint64_t> ReadNumbers(std::string_view text) {
 
 }  // namespace
 
-std::string DescribeParsing(RunContext& ctx, Profile& profile) {
-  OwnedNode sent(NewNode(ctx, nullptr, sentProfileName));
+std::string DescribeParsing(Profile& profile) {
+  OwnedNode sent(NewNode(profile.GetContext(), nullptr, sentProfileName));
   for (const char* path : {"log", "database.fields"}) {
     ConfigNode* group = profile.GetNode()->GetSubnodeByPath(path, IfMissing::Raise);
-    MergeNode(ctx, sent->GetSubnodeByPath(path, IfMissing::Create), group);
+    MergeNode(sent->GetSubnodeByPath(path, IfMissing::Create), group);
   }
   if (ConfigNode* sources = sent->GetSubnodeByPath("log.source")) sources->GetParent()->DeleteSubnode(sources);
   return ToConfigText(sent.get());
 }
 
-FeederSettings::FeederSettings(RunContext& ctx, Profile& profile)
+FeederSettings::FeederSettings(Profile& profile)
     : fields(GetSentFields(profile)),
-      parsing(DescribeParsing(ctx, profile)),
-      languageName(ctx.processState.currentLanguage->GetName()),
-      secret(GetSharedSecret(ctx)),
-      version(GetParsingVersion(ctx)),
-      secondsOfSilence(static_cast<unsigned>(std::max(GetOptionInt(ctx, "miscellaneous.ipc_timeout", 60), 1))) {}
+      parsing(DescribeParsing(profile)),
+      languageName(profile.GetContext().processState.currentLanguage->GetName()),
+      secret(GetSharedSecret(profile.GetContext())),
+      version(GetParsingVersion(profile.GetContext())),
+      secondsOfSilence(
+          static_cast<unsigned>(std::max(GetOptionInt(profile.GetContext(), "miscellaneous.ipc_timeout", 60), 1))) {}
 
 RemoteParser::RemoteParser(const ParsingPlace& server, const FeederSettings& settings, std::function<void()> whenIdle)
     : socket(Connect(server, {std::min(settings.secondsOfSilence, longestConnecting), whenIdle})),

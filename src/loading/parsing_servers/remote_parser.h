@@ -11,7 +11,7 @@
 
 // What parsing servers are told of a run, and what is needed to understand them.
 struct FeederSettings {
-  FeederSettings(RunContext& ctx, Profile& profile);
+  explicit FeederSettings(Profile& profile);
 
   std::vector<SentField> fields;
   std::string parsing;  // see DescribeParsing
@@ -22,7 +22,7 @@ struct FeederSettings {
 };
 
 // How a profile parses logs, with the options that were given for the run: nothing else of it, and no passwords.
-std::string DescribeParsing(RunContext& ctx, Profile& profile);
+std::string DescribeParsing(Profile& profile);
 constexpr const char* sentProfileName = "sent_by_feeder";
 
 // Lets a parsing server parse the blocks. Every error tells in the middle of a sentence why it is of no more use.

@@ -31,7 +31,7 @@ struct ProfileContext {
     state.SetUpRoot(ctx);
     profile = &LoadProfile(ctx, settings);
     // What comes from a feeder may compute fields, and do nothing else here.
-    if (settings.textKind == CfgKind::Option && !AreLinesIndependent(ctx, *profile))
+    if (settings.textKind == CfgKind::Option && !AreLinesIndependent(*profile))
       throw Error("$lang_messages.ERROR_PARSING_SERVER_PROFILE");
   }
 
@@ -58,7 +58,7 @@ void CheckIsOwnLog(RunContext& ctx, const std::string& pathname) {
 
 struct ServedFeeder::Run {
   Run(const ParserSettings& settings, ItemForm form)
-      : context(settings), parser(context.ctx, *context.profile), writer(GetSentFields(*context.profile), form) {}
+      : context(settings), parser(*context.profile), writer(GetSentFields(*context.profile), form) {}
 
   ProfileContext context;
   LocalParser parser;
@@ -102,7 +102,7 @@ void ServedFeeder::Introduce(ConfigNode* info) {
   version = OptionText(info, "version");
   const std::string_view parsing = OptionText(info, "parsing");
   if (parsing.empty()) {
-    settings = DescribeRun(ctx, GetCurrentProfile(ctx));
+    settings = DescribeRun(GetCurrentProfile(ctx));
   } else {
     settings = {.profileName = sentProfileName,
                 .profileText = std::string(parsing),
@@ -160,7 +160,7 @@ void ServedFeeder::ParseFile(const std::string& pathname) {
     SetNodeString(sources, "0.type", "local");
     SetNodeString(sources, "0.pathname", pathname);
     SetNodeBool(sources, "0.pattern_is_regular_expression", false);
-    block.counts = ReadAllLogSources(own.ctx, *own.profile, packer);
+    block.counts = ReadAllLogSources(*own.profile, packer);
   } catch (const Error& error) {
     problem = GetErrorText(ctx, error);
   }

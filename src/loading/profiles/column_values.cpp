@@ -41,15 +41,15 @@ void OfferNumber(ConfigNode* profile, const std::string& name, const char* forma
 
 }  // namespace
 
-std::vector<ColumnValues> ReadColumnValues(RunContext& ctx, ConfigNode* node, const std::vector<std::string>& lines) {
+std::vector<ColumnValues> ReadColumnValues(ConfigNode* node, const std::vector<std::string>& lines) {
   Profile& profile = GetProfile(node);
   const LogFieldSet& fields = profile.GetLogFields();
-  LogEntries entries(ctx, profile);
+  LogEntries entries(profile);
   LogEntry* entry = entries.GetFreeLogEntry();
   std::vector<ColumnValues> columns(fields.GetNumFields());
   for (const std::string& line : lines) {
     entry->StartLine(line);
-    if (entry->IsRejectedByFormat(ctx)) continue;
+    if (entry->IsRejectedByFormat()) continue;
     for (size_t i = 0; i < columns.size(); i++) {
       const std::string_view value = entry->GetLineValue(static_cast<int>(i));
       if (fields.GetField(i).HasColumn() && !value.empty() && value != "-") columns[i].values.emplace_back(value);

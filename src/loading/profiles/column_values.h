@@ -4,7 +4,6 @@
 #include <vector>
 
 class ConfigNode;
-class RunContext;
 
 // Tables call their columns anything, so that their values tell what they hold.
 
@@ -13,7 +12,7 @@ struct ColumnValues {
   std::string field;
   std::vector<std::string> values;
 };
-std::vector<ColumnValues> ReadColumnValues(RunContext& ctx, ConfigNode* profile, const std::vector<std::string>& lines);
+std::vector<ColumnValues> ReadColumnValues(ConfigNode* profile, const std::vector<std::string>& lines);
 
 // Notes in the format of the profile which columns hold the date and the time: log.format.date_column and
 // log.format.time_column. `hasDates`: a column with dates is known by its name, and at most one with times is missing.

@@ -39,8 +39,11 @@ Order FindOrder(std::string_view date) {
 // Reads dates until one of them says which number is the day.
 class OrderSearch {
  public:
-  OrderSearch(RunContext& ctx, Profile& profile)
-      : ctx(ctx), entries(ctx, profile), entry(entries.GetFreeLogEntry()), options(profile.Prepared<LogOptions>()) {
+  explicit OrderSearch(Profile& profile)
+      : ctx(profile.GetContext()),
+        entries(profile),
+        entry(entries.GetFreeLogEntry()),
+        options(profile.Prepared<LogOptions>()) {
     const LogFieldNumbers& numbers = profile.GetLogFields().Numbers();
     field = numbers.date == -1 ? numbers.dateTime : numbers.date;
   }
@@ -48,7 +51,7 @@ class OrderSearch {
   // False when it is found.
   bool GoesOnBehind(std::string_view line) {
     entry->StartLine(line);
-    const Order order = entry->IsRejectedByFormat(ctx) ? Order::None : FindOrder(entry->GetLineValue(field));
+    const Order order = entry->IsRejectedByFormat() ? Order::None : FindOrder(entry->GetLineValue(field));
     if (order != Order::None) found = order;
     return order == Order::None || order == Order::Open;
   }
@@ -103,10 +106,10 @@ void OrderSearch::SearchFiles(LogSource& source) {
 
 }  // namespace
 
-void ChooseDateOrder(RunContext& ctx, ConfigNode* profile, ConfigNode* answers, const LogSample& sample) {
+void ChooseDateOrder(ConfigNode* profile, ConfigNode* answers, const LogSample& sample) {
   const std::string format(OptionText(profile, "log.format.date_format", "auto"));
   const bool isMonthFirst = format == "auto" || format.starts_with("m/d/");
-  OrderSearch search(ctx, GetProfile(profile));
+  OrderSearch search(GetProfile(profile));
   if (!isMonthFirst || (search.GoesOnBehind(sample) && search.found == Order::None)) return;
   if (search.found == Order::Open) {
     auto source = CreateLogSourcesFromNode(nullptr, answers->FindSubnode("log_source"), ReadMode::Sample);

@@ -3,7 +3,6 @@
 #include <string>
 
 class ConfigNode;
-class RunContext;
 
 // What users add to a profile: log filters, reports, lists of the overview, and the fields that these need. It stays
 // when the profile is made anew.

@@ -69,7 +69,7 @@ static Value SplitAddress(Call& call) {
 // Where the log cannot be read, the page says so and lets the user choose another source: no lines then.
 static LogSample TryToReadSample(RunContext& ctx, ConfigNode* sources) {
   try {
-    return ReadLogSample(ctx, sources, GetFormatDetectionLineLimit(ctx));
+    return ReadLogSample(sources, GetFormatDetectionLineLimit(ctx));
   } catch (const Error&) {
     SetNodeBool(ctx.processState.volatileNode, "invalid_log_source", true);
     return {};

@@ -100,11 +100,11 @@ LogSample ReadSample(RunContext& ctx, ConfigNode* answers) {
       SetNodeString(sources.get(), "0.pathname", path);
       SetNodeBool(sources.get(), "0.pattern_is_regular_expression", false);
       SetNodeBool(sources.get(), "0.process_subdirectories", false);
-      return ReadLogSample(ctx, sources.get(), SIZE_MAX);
+      return ReadLogSample(sources.get(), SIZE_MAX);
     }
   }
   const int lineCount = std::max(100, GetFormatDetectionLineLimit(ctx));
-  return ReadLogSample(ctx, logs, lineCount);
+  return ReadLogSample(logs, lineCount);
 }
 
 // The answers stay in the profile so that it can be made anew. What may hold passwords is not kept twice: the
@@ -118,30 +118,31 @@ void KeepAnswers(ConfigNode* profile, ConfigNode* answers) {
   }
 }
 
-void SetSourcesAndServer(RunContext& ctx, ConfigNode* profile, ConfigNode* answers) {
+void SetSourcesAndServer(ConfigNode* profile, ConfigNode* answers) {
   ConfigNode* sources = profile->GetSubnodeByPath("log.source", IfMissing::Raise);
   if (ConfigNode* placeholder = sources->FindSubnode("default")) sources->DeleteSubnode(placeholder);
-  MergeNode(ctx, sources, answers->GetSubnodeByPath("log_source", IfMissing::Raise));
-  MergeNode(ctx, profile->GetSubnodeByPath("database.options.server", IfMissing::Raise),
+  MergeNode(sources, answers->GetSubnodeByPath("log_source", IfMissing::Raise));
+  MergeNode(profile->GetSubnodeByPath("database.options.server", IfMissing::Raise),
             answers->GetSubnodeByPath("database.server", IfMissing::Raise));
 }
 
-void SetUpFields(RunContext& ctx, ConfigNode* profile, ConfigNode* answers) {
-  CompleteFormatFields(ctx, profile);
-  AddFurtherFields(ctx, profile, answers);
-  AddPlaceFields(ctx, profile);
-  SetUpNumericalFields(ctx, profile, answers);
+void SetUpFields(ConfigNode* profile, ConfigNode* answers) {
+  CompleteFormatFields(profile);
+  AddFurtherFields(profile, answers);
+  AddPlaceFields(profile);
+  SetUpNumericalFields(profile, answers);
   for (const char* option : {"log.field_options.sessions_visitor_id_field", "log.field_options.sessions_page_field"}) {
     if (ConfigNode* node = profile->GetSubnodeByPath(option)) {
       SetNodeString(profile, option, GetShownText(node));
     }
   }
-  SetUpSessionFields(ctx, profile);
-  CompleteCrossReferenceGroups(ctx, profile);
+  SetUpSessionFields(profile);
+  CompleteCrossReferenceGroups(profile);
 }
 
 // Script of the format or of the installation that completes the profile, above all its reports.
-void RunFinalSteps(RunContext& ctx, ConfigNode* profile) {
+void RunFinalSteps(ConfigNode* profile) {
+  RunContext& ctx = profile->GetContext();
   constexpr const char* usualStep =
       "include \"lib.profile_setup.profile_setup\";\n"
       "add_standard_reports(\"profiles.\" . volatile.new_profile_name);";
@@ -178,36 +179,36 @@ ConfigNode* FindOriginal(RunContext& ctx, const std::vector<Subprofile>& subprof
 }
 
 // For a profile that gets its log entries from others.
-void RemoveLog(RunContext& ctx, ConfigNode* profile) {
+void RemoveLog(ConfigNode* profile) {
   for (const char* path : {"log.source", "log.filters"}) {
     if (ConfigNode* group = profile->GetSubnodeByPath(path)) group->DeleteAllSubnodes();
   }
   for (const char* path : {"database.options.server", "create_profile_wizard_info"}) {
     if (profile->HasSubnode(path)) profile->DeleteNodeByPath(path);
   }
-  MergeNode(ctx, profile->GetSubnodeByPath("database.options.server", IfMissing::Create),
-            GetDefaultProfile(ctx)->GetSubnodeByPath("database.options.server", IfMissing::Raise));
+  MergeNode(profile->GetSubnodeByPath("database.options.server", IfMissing::Create),
+            GetDefaultProfile(profile->GetContext())->GetSubnodeByPath("database.options.server", IfMissing::Raise));
 }
 
 // Of several processes that make a profile of the same name, one does.
-void SaveNewProfile(RunContext& ctx, ConfigNode* profile, bool isMadeAgain) {
+void SaveNewProfile(ConfigNode* profile, bool isMadeAgain) {
   const std::string locks = GetLogAnalysisInfoDirectory() + "Locks";
   CreateDirectoryPath(locks);
   FileLock lock(locks + "/new_profile.lock");
   if (!isMadeAgain && FileExists(profile->GetFilePath())) {
     throw Error("$lang_messages.ERROR_PROFILE_EXISTS", {profile->GetName()});
   }
-  if (!isMadeAgain) PutOldDatabaseAside(ctx, GetProfile(profile));
-  SaveModifiedNodes(ctx);
+  if (!isMadeAgain) PutOldDatabaseAside(GetProfile(profile));
+  SaveModifiedNodes(profile->GetContext());
 }
 
 // Everything but the reports. The answers learn which format was found.
-void FillProfile(RunContext& ctx, ConfigNode* profile, ConfigNode* answers, LogSample& sample) {
-  SetLogFormat(ctx, profile, answers, sample);
+void FillProfile(ConfigNode* profile, ConfigNode* answers, LogSample& sample) {
+  SetLogFormat(profile, answers, sample);
   SetNodeString(profile, "label", OptionText(answers, "profile_name"));
   KeepAnswers(profile, answers);
-  SetSourcesAndServer(ctx, profile, answers);
-  SetUpFields(ctx, profile, answers);
+  SetSourcesAndServer(profile, answers);
+  SetUpFields(profile, answers);
 }
 
 // A profile made of the answers, and what the first lines of the log become with it.
@@ -219,8 +220,8 @@ struct Draft {
 
 Draft MakeDraft(RunContext& ctx, const std::string& name, ConfigNode* answers, LogSample sample) {
   Draft draft{std::make_unique<NewProfile>(ctx, name.c_str(), GetDefaultProfile(ctx)), std::move(sample), {}};
-  FillProfile(ctx, draft.profile->node, answers, draft.sample);
-  draft.trial = TryProfile(ctx, GetProfile(draft.profile->node), draft.sample);
+  FillProfile(draft.profile->node, answers, draft.sample);
+  draft.trial = TryProfile(GetProfile(draft.profile->node), draft.sample);
   return draft;
 }
 
@@ -266,13 +267,15 @@ bool HasEpochSeconds(ConfigNode* profile, const LogSample& sample) {
          secondsInObject.Matches(sample.files[0].lines[0]);
 }
 
-void DescribeNumbers(RunContext& ctx, ConfigNode* profile, ConfigNode* result) {
+void DescribeNumbers(ConfigNode* profile, ConfigNode* result) {
   ConfigNode* numbers = profile->GetSubnodeByPath("database.numerical_fields");
   if (!numbers) return;
   for (ConfigNode* number : numbers->Subnodes()) {
     const std::string name = number->GetName();
     if (!profile->HasSubnode("database.fields." + name)) continue;  // not in this log
-    SetNodeString(result, "numbers." + name, ExpandText(ctx, OptionText(number, "label", LogFieldLabel(ctx, name))));
+    SetNodeString(
+        result, "numbers." + name,
+        ExpandText(profile->GetContext(), OptionText(number, "label", LogFieldLabel(profile->GetContext(), name))));
     SetNodeBool(result, "numbers." + name + ".default", OptionBool(number, "default", true));
   }
 }
@@ -287,13 +290,13 @@ bool TellsFormatsApart(Profile& profile, const DatabaseFieldDef& field) {
   return source == logFields.Numbers().dateTime || source == logFields.Numbers().webBrowser;
 }
 
-void DescribeEntries(RunContext& ctx, Profile& profile, const ProfileTrial& trial, ConfigNode* result) {
+void DescribeEntries(Profile& profile, const ProfileTrial& trial, ConfigNode* result) {
   const DatabaseFieldSet& fields = profile.GetDatabaseFields();
   for (size_t i = 0; i < fields.GetNumFields(); i++) {
     if (!fields.IsShown(static_cast<int>(i)) || !TellsFormatsApart(profile, fields.GetField(i))) continue;
     const DatabaseFieldDef& field = fields.GetField(i);
     const std::string name = field.GetName();
-    SetNodeString(result, "fields." + name, GetLabel(ctx, field.GetNode()));
+    SetNodeString(result, "fields." + name, GetLabel(profile.GetContext(), field.GetNode()));
     if (!field.HasItemNums()) {
       SetNodeString(result, "fields." + name + ".display_format_type",
                     OptionText(field.GetNode(), "display_format_type", "integer"));
@@ -317,12 +320,12 @@ void CreateProfile(RunContext& ctx, const char* givenName, ConfigNode* answers,
   const Draft draft = MakeBestDraft(ctx, name, answers, std::move(sample));
   ConfigNode* profile = draft.profile->node;
   CheckTrial(ctx, draft.trial, draft.sample, GetFormatName(answers));
-  RunFinalSteps(ctx, profile);
+  RunFinalSteps(profile);
   RemoveSetupOptions(profile);
   NoteFirstEntries(profile);
   if (complete) complete(profile);
   profile->MarkModified(true, true);
-  SaveNewProfile(ctx, profile, complete != nullptr);
+  SaveNewProfile(profile, complete != nullptr);
   draft.profile->Keep();
 }
 
@@ -333,10 +336,10 @@ void CreateMergedProfile(RunContext& ctx, const char* givenName, const std::stri
   CheckSubprofiles(subprofiles);
   NewProfile created(ctx, name.c_str(), FindOriginal(ctx, subprofiles));
   SetNodeString(created.node, "label", givenName);
-  RemoveLog(ctx, created.node);
+  RemoveLog(created.node);
   SetSubprofiles(created.node, subprofiles);
   created.node->MarkModified(true, true);
-  SaveNewProfile(ctx, created.node, false);
+  SaveNewProfile(created.node, false);
   created.Keep();
 }
 
@@ -353,7 +356,7 @@ void PreviewProfile(RunContext& ctx, ConfigNode* givenAnswers, ConfigNode* resul
   const std::string format = GetFormatName(answers.get());
   SetNodeString(result, "format", format);
   SetNodeBool(result, "is_in_utc", HasEpochSeconds(draft.profile->node, draft.sample));
-  DescribeNumbers(ctx, draft.profile->node, result);
-  DescribeEntries(ctx, GetProfile(draft.profile->node), draft.trial, result);
+  DescribeNumbers(draft.profile->node, result);
+  DescribeEntries(GetProfile(draft.profile->node), draft.trial, result);
   CheckTrial(ctx, draft.trial, draft.sample, format);
 }

@@ -34,25 +34,25 @@ std::string ListFormatNames(RunContext& ctx) {
   return names;
 }
 
-void OverlayFormat(RunContext& ctx, ConfigNode* profile, const std::string& name) {
-  ConfigNode* formats = ctx.processState.root->GetSubnodeByPath("log_formats", IfMissing::Raise);
+void OverlayFormat(ConfigNode* profile, const std::string& name) {
+  ConfigNode* formats = profile->GetContext().processState.root->GetSubnodeByPath("log_formats", IfMissing::Raise);
   ConfigNode* format = formats->FindSubnode(name);
-  if (!format) throw Error("$lang_messages.ERROR_UNKNOWN_LOG_FORMAT", {name, ListFormatNames(ctx)});
-  MergeNode(ctx, profile, format);
+  if (!format) throw Error("$lang_messages.ERROR_UNKNOWN_LOG_FORMAT", {name, ListFormatNames(profile->GetContext())});
+  MergeNode(profile, format);
 }
 
-void OverlayFormats(RunContext& ctx, ConfigNode* profile, ConfigNode* answers) {
+void OverlayFormats(ConfigNode* profile, ConfigNode* answers) {
   if (OptionText(answers, "log_format_type") == "standalone") {
-    OverlayFormat(ctx, profile, GetNodeString(answers, "log_format"));
+    OverlayFormat(profile, GetNodeString(answers, "log_format"));
   } else {
-    OverlayFormat(ctx, profile, GetNodeString(answers, "syslog_format"));
-    OverlayFormat(ctx, profile, GetNodeString(answers, "syslog_required_format"));
+    OverlayFormat(profile, GetNodeString(answers, "syslog_format"));
+    OverlayFormat(profile, GetNodeString(answers, "syslog_required_format"));
   }
 }
 
 // Tables have dates in many layouts, and nothing in their header says which: the layout that reads most entries is
 // taken, so that 31/12 tells which of two numbers is the month. Returns false when none reads any.
-bool ChooseDateFormats(RunContext& ctx, ConfigNode* profile, const std::vector<std::string>& lines) {
+bool ChooseDateFormats(ConfigNode* profile, const std::vector<std::string>& lines) {
   struct Layout {
     const char* date;
     const char* time;
@@ -68,10 +68,10 @@ bool ChooseDateFormats(RunContext& ctx, ConfigNode* profile, const std::vector<s
     SetNodeString(profile, "log.format.time_format", layout.time);
   };
   auto isReadable = [&](const std::string& line) {
-    LogEntries entries(ctx, GetProfile(profile));
+    LogEntries entries(GetProfile(profile));
     LogEntry* entry = entries.GetFreeLogEntry();
     entry->StartLine(line);
-    return entry->GetNormalizedDateTime(ctx) != corruptDateTime;
+    return entry->GetNormalizedDateTime() != corruptDateTime;
   };
   if (GetProfile(profile).GetLogFields().Numbers().dateTime == -1) return false;
   const Layout* best = layouts;
@@ -151,7 +151,6 @@ std::vector<std::string> GetLinesOfLastHeader(const LogSample& sample, bool isCs
 
 // What the names of the columns leave open, their values tell.
 void ReadColumns(FormatFields& fields, LogSample& sample) {
-  RunContext& ctx = fields.ctx;
   ConfigNode* profile = fields.profile;
   const bool isCsv = OptionText(profile, "log.miscellaneous.log_data_type") == "csv";
   if (isCsv) {
@@ -160,21 +159,21 @@ void ReadColumns(FormatFields& fields, LogSample& sample) {
   ReadHeaders(fields, sample, isCsv);
   const std::vector<std::string> lines = GetLinesOfLastHeader(sample, isCsv);
   if (isCsv) {
-    bool hasDates = ChooseDateFormats(ctx, profile, lines);
-    if (FindDateColumns(profile, ReadColumnValues(ctx, profile, lines), hasDates)) {
+    bool hasDates = ChooseDateFormats(profile, lines);
+    if (FindDateColumns(profile, ReadColumnValues(profile, lines), hasDates)) {
       ReadHeaders(fields, sample, isCsv);
-      hasDates = ChooseDateFormats(ctx, profile, lines);
+      hasDates = ChooseDateFormats(profile, lines);
     }
     if (!hasDates) RemoveDateFields(profile);
   }
-  const std::vector<ColumnValues> columns = ReadColumnValues(ctx, profile, lines);
+  const std::vector<ColumnValues> columns = ReadColumnValues(profile, lines);
   OfferNumbers(profile, columns, OptionBool(profile, "auto_setup.offer_numbers", false));
   ChooseUnitOfTime(profile, columns);
 }
 
 // Fields that the format leaves to the log, or to the format string of the server.
-void ReadFieldsOfLog(RunContext& ctx, ConfigNode* profile, ConfigNode* answers, LogSample& sample) {
-  FormatFields fields(ctx, profile, FormatFields::DatabaseFields::Add);
+void ReadFieldsOfLog(ConfigNode* profile, ConfigNode* answers, LogSample& sample) {
+  FormatFields fields(profile, FormatFields::DatabaseFields::Add);
   ReadFormatString(fields, answers);
   if (!GetProfile(profile).Prepared<LogOptions>().format.ignoreFormatLines) ReadColumns(fields, sample);
 }
@@ -210,9 +209,9 @@ std::vector<DetectedFormat> FindFormatsToTry(RunContext& ctx, ConfigNode* answer
   return formats;
 }
 
-void SetLogFormat(RunContext& ctx, ConfigNode* profile, ConfigNode* answers, LogSample& sample) {
-  OverlayFormats(ctx, profile, answers);
-  ReadFieldsOfLog(ctx, profile, answers, sample);
-  ChooseDateOrder(ctx, profile, answers, sample);
+void SetLogFormat(ConfigNode* profile, ConfigNode* answers, LogSample& sample) {
+  OverlayFormats(profile, answers);
+  ReadFieldsOfLog(profile, answers, sample);
+  ChooseDateOrder(profile, answers, sample);
   CheckHasColumns(GetProfile(profile), sample);
 }

@@ -7,6 +7,6 @@
 // The formats that recognise the log, the best first; none when the answers say which it is. Raises when there is none.
 std::vector<DetectedFormat> FindFormatsToTry(RunContext& ctx, ConfigNode* answers, const LogSample& sample);
 
-// Lays the log format that the answers name over a new profile. The first lines say what the format leaves open, such as
-// the names of the columns.
-void SetLogFormat(RunContext& ctx, ConfigNode* profile, ConfigNode* answers, LogSample& sample);
+// Lays the log format that the answers name over a new profile. The first lines say what the format leaves open, such
+// as the names of the columns.
+void SetLogFormat(ConfigNode* profile, ConfigNode* answers, LogSample& sample);

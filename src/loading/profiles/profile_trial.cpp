@@ -16,11 +16,11 @@ class FirstEntries : public EntrySink {
   FirstEntries(size_t fieldCount, std::vector<std::vector<std::string>>& entries)
       : fieldCount(fieldCount), entries(entries) {}
 
-  void Add(RunContext& ctx, LogEntry& entry) override {
+  void Add(LogEntry& entry) override {
     if (entries.size() == mostEntries) return;
     std::vector<std::string>& values = entries.emplace_back();
     for (size_t i = 0; i < fieldCount; i++) {
-      values.emplace_back(entry.GetValueForDatabaseField(ctx, static_cast<int>(i)));
+      values.emplace_back(entry.GetValueForDatabaseField(static_cast<int>(i)));
     }
   }
 
@@ -31,11 +31,11 @@ class FirstEntries : public EntrySink {
 
 }  // namespace
 
-ProfileTrial TryProfile(RunContext& ctx, Profile& profile, const LogSample& sample) {
+ProfileTrial TryProfile(Profile& profile, const LogSample& sample) {
   using Reason = ProfileTrial::Reason;
   ProfileTrial trial;
   FirstEntries sink(profile.GetDatabaseFields().GetNumFields(), trial.entries);
-  LogRun run(ctx, profile, sink);
+  LogRun run(profile, sink);
   // The first line that each of these counts, with the reason that it stands for; the first of them tells most.
   struct Failure {
     uint64_t LineCounts::*count;

@@ -21,7 +21,7 @@ struct ProfileTrial {
   // Not so when the format knows the lines, and passes over them.
   bool ShowsWrongFormat() const;
 };
-ProfileTrial TryProfile(RunContext& ctx, Profile& profile, const LogSample& sample);
+ProfileTrial TryProfile(Profile& profile, const LogSample& sample);
 
 // Raises when the trial shows that the format is wrong, and warns when it does not show that it is right.
 void CheckTrial(RunContext& ctx, const ProfileTrial& trial, const LogSample& sample, const std::string& format);

@@ -42,7 +42,7 @@ Value GetCollectedField(Call& call) {
   int field = LogFieldArgument(call, 1, IfUnknownField::Add);
   LogEntry* entry = CurrentEntries(call).LookUpCollectedEntry(call.Text(0), false);
   // Copied: the entry may serve another event before the script is done with the text.
-  Value value = entry ? Value(entry->GetFieldValue(call.ctx, field)) : Value();
+  Value value = entry ? Value(entry->GetFieldValue(field)) : Value();
   call.Trace("$lang_messages.MSG_GETTING_COLLECTED_LOG_FIELD", {call.Text(1), call.Text(0), value.Text(call.ctx)});
   return value;
 }

@@ -45,25 +45,25 @@ std::string_view FileTypeOfPage(std::string_view page, std::array<char, 6>& type
   return {};
 }
 
-void ComputePageQuery(RunContext& ctx, LogEntry& entry, int field) {
-  std::string_view page = entry.GetFieldValue(ctx, entry.Layout().numbers.page);
+void ComputePageQuery(LogEntry& entry, int field) {
+  std::string_view page = entry.GetFieldValue(entry.Layout().numbers.page);
   size_t mark = page.find('?');
   entry.StoreField(field, mark == page.npos ? std::string_view() : page.substr(mark + 1));
 }
 
-void ComputeFileType(RunContext& ctx, LogEntry& entry, int field) {
+void ComputeFileType(LogEntry& entry, int field) {
   std::array<char, 6> type;
-  entry.StoreField(field, FileTypeOfPage(entry.GetFieldValue(ctx, entry.Layout().numbers.page), type));
+  entry.StoreField(field, FileTypeOfPage(entry.GetFieldValue(entry.Layout().numbers.page), type));
 }
 
-void ComputeWorm(RunContext& ctx, LogEntry& entry, int field) {
-  const char* worm = DetectWorm(ctx, entry.GetFieldValue(ctx, entry.Layout().numbers.page));
-  entry.StoreField(field, worm ? worm : std::string_view(GetItemDescriptions(ctx).noWorm));
+void ComputeWorm(LogEntry& entry, int field) {
+  const char* worm = DetectWorm(entry.GetContext(), entry.GetFieldValue(entry.Layout().numbers.page));
+  entry.StoreField(field, worm ? worm : std::string_view(GetItemDescriptions(entry.GetContext()).noWorm));
 }
 
 // "width=1280&height=1024&depth=24", in this order. Each part is cut to five characters.
-void ComputeScreenFields(RunContext& ctx, LogEntry& entry, int field) {
-  std::string_view query = entry.GetScreenQuery(ctx);
+void ComputeScreenFields(LogEntry& entry, int field) {
+  std::string_view query = entry.GetScreenQuery();
   std::string_view width = "(-)", height = "(-)", depth = "(-)";
   size_t widthAt = query.find("width=");
   size_t heightAt = query.find("&height=", widthAt);
@@ -72,7 +72,7 @@ void ComputeScreenFields(RunContext& ctx, LogEntry& entry, int field) {
     width = query.substr(widthAt + 6, std::min<size_t>(heightAt - widthAt - 6, 5));
     height = query.substr(heightAt + 8, std::min<size_t>(depthAt - heightAt - 8, 5));
     depth = query.substr(depthAt + 7, 5);
-    const auto& descriptions = GetItemDescriptions(ctx).screenDepth;
+    const auto& descriptions = GetItemDescriptions(entry.GetContext()).screenDepth;
     for (size_t bits = 1; bits < descriptions.size(); bits++) {
       if (depth == std::to_string(bits) && !descriptions[bits].empty()) depth = descriptions[bits];
     }
@@ -83,42 +83,43 @@ void ComputeScreenFields(RunContext& ctx, LogEntry& entry, int field) {
   StoreResult(entry, field, entry.Layout().numbers.screenDepth, depth);
 }
 
-void ComputeAgentFields(RunContext& ctx, LogEntry& entry, int field) {
+void ComputeAgentFields(LogEntry& entry, int field) {
   const LogFieldNumbers& numbers = entry.Layout().numbers;
-  std::string_view text = entry.GetFieldValue(ctx, numbers.agent);
-  const UserAgent& agent = ParseUserAgent(ctx, text == emptyFieldValue ? "" : text);
+  std::string_view text = entry.GetFieldValue(numbers.agent);
+  const UserAgent& agent = ParseUserAgent(entry.GetContext(), text == emptyFieldValue ? "" : text);
   StoreResult(entry, field, numbers.webBrowser, agent.webBrowser);
   StoreResult(entry, field, numbers.operatingSystem, agent.operatingSystem);
   StoreResult(entry, field, numbers.spider, agent.isSpider ? std::string_view(agent.spider) : std::string_view());
 }
 
-void ComputeSearchFields(RunContext& ctx, LogEntry& entry, int field) {
+void ComputeSearchFields(LogEntry& entry, int field) {
   const LogFieldNumbers& numbers = entry.Layout().numbers;
-  Search search = ExtractSearchPhrase(ctx, entry.GetFieldValue(ctx, numbers.url));
+  Search search = ExtractSearchPhrase(entry.GetContext(), entry.GetFieldValue(numbers.url));
   StoreResult(entry, field, numbers.searchPhrase, NormalizeSearchPhrase(search.phrase));
   StoreResult(entry, field, numbers.searchEngine, search.engine);
 }
 
-void ComputeReferrerDescription(RunContext& ctx, LogEntry& entry, int field) {
-  const std::string description = DescribeURLItem(ctx, entry.GetFieldValue(ctx, entry.Layout().numbers.url));
+void ComputeReferrerDescription(LogEntry& entry, int field) {
+  const std::string description = DescribeURLItem(entry.GetContext(), entry.GetFieldValue(entry.Layout().numbers.url));
   entry.StoreField(field, description.empty() ? "Unknown" : description);
 }
 
-void ComputeDomainDescription(RunContext& ctx, LogEntry& entry, int field) {
+void ComputeDomainDescription(LogEntry& entry, int field) {
   const std::string description =
-      CountryNameForCode(ctx, entry.GetFieldValue(ctx, entry.Layout().numbers.host), true, true);
+      CountryNameForCode(entry.GetContext(), entry.GetFieldValue(entry.Layout().numbers.host), true, true);
   entry.StoreField(field, description.empty() ? "unknown" : description);
 }
 
 // The visitor's address, also where a look-up has put a name in its place.
-std::string_view AddressOfVisitor(RunContext& ctx, LogEntry& entry) {
+std::string_view AddressOfVisitor(LogEntry& entry) {
   if (!entry.resolvedAddress.empty()) return entry.resolvedAddress;
-  return entry.GetFieldValue(ctx, entry.Layout().numbers.host);
+  return entry.GetFieldValue(entry.Layout().numbers.host);
 }
 
-void ComputeLocationFields(RunContext& ctx, LogEntry& entry, int field) {
+void ComputeLocationFields(LogEntry& entry, int field) {
   const LogFieldNumbers& numbers = entry.Layout().numbers;
-  const GeoLocation& place = LookUpLocation(ctx, AddressOfVisitor(ctx, entry), entry.Layout().looksUpLocations);
+  const GeoLocation& place =
+      LookUpLocation(entry.GetContext(), AddressOfVisitor(entry), entry.Layout().looksUpLocations);
   StoreResult(entry, field, numbers.country, place.country);
   StoreResult(entry, field, numbers.region, place.region);
   StoreResult(entry, field, numbers.city, place.city);
@@ -126,14 +127,14 @@ void ComputeLocationFields(RunContext& ctx, LogEntry& entry, int field) {
 }
 
 template <GeoName kind>
-void ComputeGeoName(RunContext& ctx, LogEntry& entry, int field) {
+void ComputeGeoName(LogEntry& entry, int field) {
   bool isWanted = entry.Layout().looksUpLocations;
-  entry.StoreField(field, LookUpGeoName(ctx, kind, AddressOfVisitor(ctx, entry), isWanted));
+  entry.StoreField(field, LookUpGeoName(entry.GetContext(), kind, AddressOfVisitor(entry), isWanted));
 }
 
 // 0 to 23
-void ComputeHourOfDay(RunContext& ctx, LogEntry& entry, int field) {
-  std::string_view dateTime = entry.GetFieldValue(ctx, entry.Layout().numbers.dateTime);
+void ComputeHourOfDay(LogEntry& entry, int field) {
+  std::string_view dateTime = entry.GetFieldValue(entry.Layout().numbers.dateTime);
   if (dateTime.size() < 14) return;
   std::string_view hour = dateTime.substr(12, 2);
   if (hour[0] == '0') hour.remove_prefix(1);
@@ -141,11 +142,11 @@ void ComputeHourOfDay(RunContext& ctx, LogEntry& entry, int field) {
 }
 
 // day_of_week: 1 (Sunday) to 7. day_of_year: from 0. week_of_year: the first seven days are week 0.
-void ComputeCalendarField(RunContext& ctx, LogEntry& entry, int field) {
+void ComputeCalendarField(LogEntry& entry, int field) {
   using namespace std::chrono;
   if (entry.IsDateTimeCorrupt()) return;
   const LogFieldNumbers& numbers = entry.Layout().numbers;
-  sys_days day = floor<days>(sys_seconds(seconds(entry.GetDateTimeSeconds(ctx))));
+  sys_days day = floor<days>(sys_seconds(seconds(entry.GetDateTimeSeconds())));
   unsigned value;
   if (field == numbers.dayOfWeek) {
     value = weekday(day).c_encoding() + 1;

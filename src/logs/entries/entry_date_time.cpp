@@ -22,41 +22,41 @@ void LogEntry::Reset() {
 }
 
 // The date comes from the line's date field, its date_time field, or the date that is in force for the whole file.
-std::string_view LogEntry::GetNormalizedDate(RunContext& ctx) {
+std::string_view LogEntry::GetNormalizedDate() {
   if (!normalizedDate.empty()) return normalizedDate;
   const LogFieldNumbers& numbers = layout->numbers;
   auto parse = [this](std::string_view text) { return ParseLogDate(text, layout->dateFormat, layout->missingYear); };
   std::string_view globalDate = entries.GetGlobalDate();
-  std::string_view own = RawValue(ctx, numbers.date == -1 ? numbers.dateTime : numbers.date);
+  std::string_view own = RawValue(numbers.date == -1 ? numbers.dateTime : numbers.date);
   auto date = parse(SaysNothing(own) && !globalDate.empty() ? globalDate : own);
-  if (IsCorrupt(date) && numbers.date != -1) date = parse(RawValue(ctx, numbers.dateTime));
+  if (IsCorrupt(date) && numbers.date != -1) date = parse(RawValue(numbers.dateTime));
   if (IsCorrupt(date) && !globalDate.empty()) date = parse(globalDate);
   if (IsCorrupt(date)) dateTimeCorrupt = true;
   return normalizedDate = texts.Copy(date);
 }
 
-std::string_view LogEntry::GetNormalizedTime(RunContext& ctx) {
+std::string_view LogEntry::GetNormalizedTime() {
   if (!normalizedTime.empty()) return normalizedTime;
   const LogFieldNumbers& numbers = layout->numbers;
   bool hasOnlyDate = numbers.time == -1 && (numbers.dateTime == -1 || layout->fields[numbers.dateTime].derived);
   if (hasOnlyDate) {
     // Some logs write the time into the same field.
-    std::string_view date = RawValue(ctx, numbers.date);
+    std::string_view date = RawValue(numbers.date);
     auto time = ParseLogTime(HoldsOnlyDate(date) ? "" : date, layout->timeFormat);
     return normalizedTime = IsCorrupt(time) ? beginOfDay : texts.Copy(time);
   }
-  std::string_view text = RawValue(ctx, numbers.time == -1 ? numbers.dateTime : numbers.time);
+  std::string_view text = RawValue(numbers.time == -1 ? numbers.dateTime : numbers.time);
   if (numbers.time == -1 && HoldsOnlyDate(text)) return normalizedTime = beginOfDay;
   auto time = ParseLogTime(text, layout->timeFormat);
-  if (IsCorrupt(time) && numbers.time != -1) time = ParseLogTime(RawValue(ctx, numbers.dateTime), layout->timeFormat);
+  if (IsCorrupt(time) && numbers.time != -1) time = ParseLogTime(RawValue(numbers.dateTime), layout->timeFormat);
   if (IsCorrupt(time)) dateTimeCorrupt = true;
   return normalizedTime = texts.Copy(time);
 }
 
-std::string_view LogEntry::GetNormalizedDateTime(RunContext& ctx) {
+std::string_view LogEntry::GetNormalizedDateTime() {
   if (!normalizedDateTime.empty()) return normalizedDateTime;
-  std::string_view date = GetNormalizedDate(ctx);
-  std::string_view time = GetNormalizedTime(ctx);
+  std::string_view date = GetNormalizedDate();
+  std::string_view time = GetNormalizedTime();
   if (dateTimeCorrupt) return normalizedDateTime = corruptDateTime;
   char* text = texts.Take(date.size() + 1 + time.size());
   date.copy(text, date.size());
@@ -66,8 +66,8 @@ std::string_view LogEntry::GetNormalizedDateTime(RunContext& ctx) {
 }
 
 // The date and time as reports show it: shifted by the option "date_offset".
-std::string_view LogEntry::FinishDateTime(RunContext& ctx) {
-  std::string_view dateTime = GetNormalizedDateTime(ctx);
+std::string_view LogEntry::FinishDateTime() {
+  std::string_view dateTime = GetNormalizedDateTime();
   if (dateTimeCorrupt || layout->dateOffset == 0) return dateTime;
   int64_t seconds = ParseDateTimeToEpoch(dateTime);
   if (seconds + layout->dateOffset > 0) seconds += layout->dateOffset;
@@ -87,8 +87,8 @@ std::string_view LogEntry::NormalizeDateTime(std::string_view text) {
   return texts.Copy(std::string(date).append(" ").append(clock));
 }
 
-int64_t LogEntry::GetDateTimeSeconds(RunContext& ctx) {
-  std::string_view dateTime = GetFieldValue(ctx, layout->numbers.dateTime);
+int64_t LogEntry::GetDateTimeSeconds() {
+  std::string_view dateTime = GetFieldValue(layout->numbers.dateTime);
   if (!dateTimeSeconds) dateTimeSeconds = ParseDateTimeToEpoch(dateTime);
   return *dateTimeSeconds;
 }

@@ -158,9 +158,10 @@ FilterEffects& FilterEffects::operator+=(const FilterEffects& other) {
   return *this;
 }
 
-FilterEffects FindFilterEffects(RunContext& ctx, Profile& profile, ConfigNode* filter) {
+FilterEffects FindFilterEffects(Profile& profile, ConfigNode* filter) {
   FilterEffects effects;
-  std::shared_ptr<const ParseTree> tree = ParseInfixStatements(ctx, filter->GetText(), filter, FieldNames::Log);
-  if (tree->root) EffectFinder(ctx, profile.GetLogFields(), effects).Visit(*tree->root, false);
+  std::shared_ptr<const ParseTree> tree =
+      ParseInfixStatements(profile.GetContext(), filter->GetText(), filter, FieldNames::Log);
+  if (tree->root) EffectFinder(profile.GetContext(), profile.GetLogFields(), effects).Visit(*tree->root, false);
   return effects;
 }

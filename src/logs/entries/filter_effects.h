@@ -5,7 +5,6 @@
 
 class ConfigNode;
 class Profile;
-class RunContext;
 
 // What a script does to the log entry that it runs on.
 struct FilterEffects {
@@ -21,4 +20,4 @@ struct FilterEffects {
   // Those of another script that runs, too.
   FilterEffects& operator+=(const FilterEffects& other);
 };
-FilterEffects FindFilterEffects(RunContext& ctx, Profile& profile, ConfigNode* filter);
+FilterEffects FindFilterEffects(Profile& profile, ConfigNode* filter);

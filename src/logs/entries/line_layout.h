@@ -15,7 +15,7 @@ class LogEntry;
 struct LogFormatOptions;
 
 // Works a field of the entry out from other fields and stores it, together with those that come with it.
-using FieldComputation = void (*)(RunContext& ctx, LogEntry& entry, int field);
+using FieldComputation = void (*)(LogEntry& entry, int field);
 
 struct LineColumn {
   int field = -1;          // takes the whole column

@@ -165,35 +165,36 @@ bool IsCommonLogFormat(std::string_view line, bool requestFollowsDate) {
 
 }  // namespace
 
-void LineParser::Parse(RunContext& ctx, LogEntry& entry) {
+void LineParser::Parse(LogEntry& entry) {
   entry.parsed = true;
   if (entry.fieldsSetByScript) return;
   switch (entry.layout->format) {
     case LineFormat::Script:
       break;
     case LineFormat::Pattern:
-      ParseByPattern(ctx, entry);
+      ParseByPattern(entry);
       break;
     case LineFormat::Columns:
-      ParseColumns(ctx, entry);
+      ParseColumns(entry);
       break;
   }
 }
 
-void LineParser::Reject(RunContext& ctx, LogEntry& entry) {
+void LineParser::Reject(LogEntry& entry) {
   entry.rejectedByFormat = true;
-  TraceMessage(ctx, Debug::Parsing, "$lang_messages.MSG_REJECT_REGEXP_NOMATCH");
+  TraceMessage(entry.GetContext(), Debug::Parsing, "$lang_messages.MSG_REJECT_REGEXP_NOMATCH");
 }
 
-void LineParser::ParseByPattern(RunContext& ctx, LogEntry& entry) {
+void LineParser::ParseByPattern(LogEntry& entry) {
   const LineLayout& layout = *entry.layout;
   const RegexpMatch& match = entry.match;
-  if (!layout.pattern.Search(entry.line, entry.match)) return Reject(ctx, entry);
+  if (!layout.pattern.Search(entry.line, entry.match)) return Reject(entry);
   const std::vector<int>& fields = layout.fieldOfGroup;
   for (size_t i = 0; i < fields.size() && i + 1 < match.Count(); i++) {
     if (fields[i] == -1 || match.Start(i + 1) < 0 || entry.HasValue(fields[i])) continue;
     entry.StoreView(fields[i], match[i + 1]);
-    TraceField(ctx, "$lang_messages.MSG_REGEX_LOG_FORMAT_FIELD", layout.fields[fields[i]].name, match[i + 1]);
+    TraceField(entry.GetContext(), "$lang_messages.MSG_REGEX_LOG_FORMAT_FIELD", layout.fields[fields[i]].name,
+               match[i + 1]);
   }
 }
 
@@ -208,9 +209,9 @@ static inline void StoreText(LogEntry& entry, int field, std::string_view text) 
   if (IsDebugOn(Debug::Parsing)) ShowStoredText(entry, field, text);
 }
 
-void LineParser::ParseColumns(RunContext& ctx, LogEntry& entry) {
+void LineParser::ParseColumns(LogEntry& entry) {
   const LineLayout& layout = *entry.layout;
-  if (layout.userColumn != -1 && !IsCommonLogFormat(entry.line, layout.requestFollowsDate)) return Reject(ctx, entry);
+  if (layout.userColumn != -1 && !IsCommonLogFormat(entry.line, layout.requestFollowsDate)) return Reject(entry);
   ColumnCutter cutter(layout, entry.line, entry.texts);
   if (layout.beginsWithClient) StoreText(entry, layout.virtualHost, cutter.SkipToClient());
   bool tracing = IsDebugOn(Debug::Parsing);
@@ -219,7 +220,7 @@ void LineParser::ParseColumns(RunContext& ctx, LogEntry& entry) {
     std::string_view text = isClient ? cutter.NextClient() : i == layout.userColumn ? cutter.NextUser() : cutter.Next();
     const LineColumn& column = layout.columns[i];
     if (tracing) {
-      TraceMessage(ctx, Debug::Parsing, "$lang_messages.MSG_GOT_LOG_TOKEN");
+      TraceMessage(entry.GetContext(), Debug::Parsing, "$lang_messages.MSG_GOT_LOG_TOKEN");
       DebugLine(Debug::Parsing, " '", text, "' (index=", i, ")");
     }
     StoreText(entry, column.field, text);

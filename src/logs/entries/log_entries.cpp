@@ -8,8 +8,8 @@
 #include "logs/entries/line_layout.h"
 #include "logs/entries/log_entry.h"
 
-LogEntries::LogEntries(RunContext& ctx, Profile& profile)
-    : ctx(ctx), profile(profile), outer(std::exchange(ctx.State<LogScriptState>().entries, this)) {}
+LogEntries::LogEntries(Profile& profile)
+    : ctx(profile.GetContext()), profile(profile), outer(std::exchange(ctx.State<LogScriptState>().entries, this)) {}
 
 LogEntries::~LogEntries() {
   ctx.State<LogScriptState>().entries = outer;

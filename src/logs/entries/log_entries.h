@@ -20,12 +20,13 @@ class Profile;
 // The scripts of the context work on the entries that were made last, until those are gone.
 class LogEntries {
  public:
-  LogEntries(RunContext& ctx, Profile& profile);
+  explicit LogEntries(Profile& profile);
   ~LogEntries();
   LogEntries(const LogEntries&) = delete;
   LogEntries& operator=(const LogEntries&) = delete;
 
   Profile& GetProfile() const { return profile; }
+  RunContext& GetContext() const { return ctx; }
   LogEntry* GetFreeLogEntry();
   void ReleaseLogEntry(LogEntry* entry);
 

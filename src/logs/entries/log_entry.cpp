@@ -10,6 +10,10 @@ Profile& LogEntry::GetProfile() const {
   return entries.GetProfile();
 }
 
+RunContext& LogEntry::GetContext() const {
+  return entries.GetContext();
+}
+
 const std::string& LogEntry::GetGlobalDate() const {
   return entries.GetGlobalDate();
 }
@@ -59,8 +63,8 @@ void LogEntry::CopyFrom(const LogEntry& other) {
   resolvedAddress = other.resolvedAddress;
 }
 
-bool LogEntry::IsRejectedByFormat(RunContext& ctx) {
-  if (!parsed) LineParser::Parse(ctx, *this);
+bool LogEntry::IsRejectedByFormat() {
+  if (!parsed) LineParser::Parse(*this);
   return rejectedByFormat;
 }
 
@@ -70,15 +74,15 @@ void LogEntry::TakeNewestLayout() {
   states.resize(layout->fields.size(), State::Unset);
 }
 
-std::string_view LogEntry::GetFieldValue(RunContext& ctx, int field) {
+std::string_view LogEntry::GetFieldValue(int field) {
   if (field < 0) return "unknown";
   MakeRoomFor(field);
-  if (states[field] != State::Final) FinishField(ctx, field);
+  if (states[field] != State::Final) FinishField(field);
   return values[field];
 }
 
-std::string_view LogEntry::GetValueForDatabaseField(RunContext& ctx, int databaseField) {
-  std::string_view value = GetFieldValue(ctx, layout->logFieldOfDatabaseField[databaseField]);
+std::string_view LogEntry::GetValueForDatabaseField(int databaseField) {
+  std::string_view value = GetFieldValue(layout->logFieldOfDatabaseField[databaseField]);
   return value.empty() ? emptyFieldValue : value;
 }
 
@@ -108,26 +112,26 @@ void LogEntry::SetField(int field, std::string_view value) {
 }
 
 // The value as the line or a computation gives it; empty when there is none.
-std::string_view LogEntry::RawValue(RunContext& ctx, int field) {
+std::string_view LogEntry::RawValue(int field) {
   if (field == -1) return {};
   if (states[field] == State::Unset) {
-    if (!parsed) LineParser::Parse(ctx, *this);
+    if (!parsed) LineParser::Parse(*this);
     if (states[field] == State::Unset) {
       StoreView(field, {});
       if (FieldComputation compute = layout->fields[field].compute) {
-        compute(ctx, *this, field);
-        TraceField(ctx, "$lang_messages.MSG_FOUND_FIELD", layout->fields[field].name, values[field]);
+        compute(*this, field);
+        TraceField(GetContext(), "$lang_messages.MSG_FOUND_FIELD", layout->fields[field].name, values[field]);
       }
     }
   }
   return values[field];
 }
 
-void LogEntry::FinishField(RunContext& ctx, int field) {
-  std::string_view value = RawValue(ctx, field);
+void LogEntry::FinishField(int field) {
+  std::string_view value = RawValue(field);
   if (value.size() >= 2 && value.front() == '"' && value.back() == '"') value = value.substr(1, value.size() - 2);
-  if (field == layout->numbers.dateTime) value = FinishDateTime(ctx);
-  if (field == layout->numbers.page) value = FinishPage(ctx, value);
+  if (field == layout->numbers.dateTime) value = FinishDateTime();
+  if (field == layout->numbers.page) value = FinishPage(value);
   if (field == layout->numbers.host && value.ends_with('.')) value.remove_suffix(1);
   while (!value.empty() && value.back() == ' ') value.remove_suffix(1);
   values[field] = value.empty() ? emptyFieldValue : value;
@@ -135,7 +139,7 @@ void LogEntry::FinishField(RunContext& ctx, int field) {
 }
 
 // Pages can carry a script that asks for this picture, with what the browser knows about the visitor's screen.
-std::string_view LogEntry::FinishPage(RunContext& ctx, std::string_view page) {
+std::string_view LogEntry::FinishPage(std::string_view page) {
   constexpr std::string_view request = "/log_analysis_screen_info.gif";
   constexpr size_t longestQuery = 99;
   size_t at = page.find(request);
@@ -144,22 +148,22 @@ std::string_view LogEntry::FinishPage(RunContext& ctx, std::string_view page) {
   if (rest.starts_with('?')) {
     screenQuery = rest.substr(1, longestQuery);
   } else if (layout->numbers.query != -1) {
-    screenQuery = GetFieldValue(ctx, layout->numbers.query).substr(0, longestQuery);
+    screenQuery = GetFieldValue(layout->numbers.query).substr(0, longestQuery);
   } else {
     return page;
   }
-  return GetItemDescriptions(ctx).screenInfo;
+  return GetItemDescriptions(GetContext()).screenInfo;
 }
 
-std::string_view LogEntry::GetScreenQuery(RunContext& ctx) {
-  GetFieldValue(ctx, layout->numbers.page);
+std::string_view LogEntry::GetScreenQuery() {
+  GetFieldValue(layout->numbers.page);
   return screenQuery;
 }
 
-void LogEntry::ApplyDefaultValues(RunContext& ctx) {
+void LogEntry::ApplyDefaultValues() {
   constexpr std::string_view item = "{default}";
   for (const LineLayout::HierarchyField& field : layout->hierarchyFields) {
-    std::string_view value = GetFieldValue(ctx, field.field);
+    std::string_view value = GetFieldValue(field.field);
     if (value.empty()) continue;
     char edge = field.leftToRight ? value.back() : value.front();
     bool open = field.leftToRight ? field.dividers.find(edge) < 2 : edge == field.dividers[0];

@@ -36,35 +36,35 @@ class LogEntry {
   // Takes over the values that another entry has.
   void CopyFrom(const LogEntry& other);
   // True when the line does not match the regular expression of its format.
-  bool IsRejectedByFormat(RunContext& ctx);
+  bool IsRejectedByFormat();
 
   // The final value of a field: without enclosing quotes and trailing blanks, date_time as
   // "dd/Mmm/yyyy hh:mm:ss", a host without a dot at its end, "(empty)" where the line has nothing. "unknown" for
   // field -1.
-  std::string_view GetFieldValue(RunContext& ctx, int field);
+  std::string_view GetFieldValue(int field);
   // What the line itself has for a field, as it stands there. Only after IsRejectedByFormat.
   std::string_view GetLineValue(int field) const { return HasValue(field) ? values[field] : std::string_view(); }
   bool IsFinal(int field) const { return field != -1 && states[field] == State::Final; }
   // The date in force for lines without one.
   const std::string& GetGlobalDate() const;
   // The same as the database keeps it: "(empty)" also where a script has set an empty text.
-  std::string_view GetValueForDatabaseField(RunContext& ctx, int databaseField);
+  std::string_view GetValueForDatabaseField(int databaseField);
   // An entry with nothing but this one's value of a field, to see what follows from that. Good until the next call.
   LogEntry& GetExcerpt(int field);
   // Copies the value. Fields derived from this one are computed anew when they are asked for.
   void SetField(int field, std::string_view value);
   // --- Date and time. The three texts are "{corrupt}" when the line has no usable date or time.
-  std::string_view GetNormalizedDate(RunContext& ctx);      // dd/Mmm/yyyy
-  std::string_view GetNormalizedTime(RunContext& ctx);      // hh:mm:ss
-  std::string_view GetNormalizedDateTime(RunContext& ctx);  // both, with a blank between them
+  std::string_view GetNormalizedDate();      // dd/Mmm/yyyy
+  std::string_view GetNormalizedTime();      // hh:mm:ss
+  std::string_view GetNormalizedDateTime();  // both, with a blank between them
   // Seconds since 1970 of the final date_time, taken as UTC; 0 when it is corrupt.
-  int64_t GetDateTimeSeconds(RunContext& ctx);
+  int64_t GetDateTimeSeconds();
   bool IsDateTimeCorrupt() const { return dateTimeCorrupt; }
   // Forgets the date and time, so that they are worked out again from the fields.
   void Reset();
 
   // Completes the values of hierarchical fields: "/docs/" becomes "/docs/{default}".
-  void ApplyDefaultValues(RunContext& ctx);
+  void ApplyDefaultValues();
 
   // --- For the computations of fields: these store a value and leave all other fields alone.
   void StoreField(int field, std::string_view value) { StoreView(field, texts.Copy(value)); }
@@ -78,8 +78,9 @@ class LogEntry {
   const LineLayout& Layout() const { return *layout; }
   const std::shared_ptr<const LineLayout>& ShareLayout() const { return layout; }
   Profile& GetProfile() const;
+  RunContext& GetContext() const;
   // The query of a request by which a browser reports the size of its screen; empty for all other requests.
-  std::string_view GetScreenQuery(RunContext& ctx);
+  std::string_view GetScreenQuery();
 
   FilterResult filterResult = FilterResult::None;  // None: the log filters have yet to run
   bool fieldsSetByScript = false;                  // assembled by a script: fields that it did not set are empty
@@ -99,11 +100,11 @@ class LogEntry {
   void ClearField(int field) {
     if (field != -1) states[field] = State::Unset;
   }
-  std::string_view RawValue(RunContext& ctx, int field);
-  void FinishField(RunContext& ctx, int field);
-  std::string_view FinishDateTime(RunContext& ctx);
+  std::string_view RawValue(int field);
+  void FinishField(int field);
+  std::string_view FinishDateTime();
   std::string_view NormalizeDateTime(std::string_view text);
-  std::string_view FinishPage(RunContext& ctx, std::string_view page);
+  std::string_view FinishPage(std::string_view page);
   void ForgetDateTime();
 
   LogEntries& entries;  // those of the same run

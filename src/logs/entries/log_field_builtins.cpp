@@ -15,7 +15,7 @@ namespace {
 
 Value GetLogField(Call& call) {
   int field = LogFieldArgument(call, 0, IfUnknownField::Add);
-  std::string_view value = CurrentEntry(call).GetFieldValue(call.ctx, field);
+  std::string_view value = CurrentEntry(call).GetFieldValue(field);
   if (call.Tracing()) call.Trace("$lang_messages.MSG_GOT_LOG_FIELD_VALUE", {call.Text(0), value});
   return Value::Borrowed(value);
 }
@@ -58,7 +58,7 @@ Value ConvertFieldMap(Call& call) {
   const ValueMap& map = call.Prepared<ValueMap>([&] { return ReadValueMap(call.Text(1)); });
   LogEntry& entry = CurrentEntry(call);
   int field = GetLogFieldNum(entry.GetProfile(), call.Text(0));
-  auto found = map.find(entry.GetFieldValue(call.ctx, field));
+  auto found = map.find(entry.GetFieldValue(field));
   if (found == map.end() || found->second.empty()) return {};
   entry.SetField(field, found->second);
   call.Trace("$lang_messages.MSG_SET_LOG_FIELD", {call.Text(0), found->second});

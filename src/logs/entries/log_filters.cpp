@@ -13,8 +13,8 @@ namespace {
 // The built-ins for log fields reach the entry through the context while a filter runs on it.
 class EntryInUse {
  public:
-  EntryInUse(RunContext& ctx, LogEntry& entry, bool runsLogFilters = false)
-      : state(ctx.State<LogScriptState>()), previous(state.currentEntry) {
+  explicit EntryInUse(LogEntry& entry, bool runsLogFilters = false)
+      : state(entry.GetContext().State<LogScriptState>()), previous(state.currentEntry) {
     state.currentEntry = &entry;
     state.runsLogFilters = runsLogFilters;
   }
@@ -30,12 +30,13 @@ class EntryInUse {
   LogEntry* previous;
 };
 
-FilterResult ApplyFilters(RunContext& ctx, LogEntry& entry, std::vector<LineLayout::Filter> LineLayout::*list) {
+FilterResult ApplyFilters(LogEntry& entry, std::vector<LineLayout::Filter> LineLayout::*list) {
+  RunContext& ctx = entry.GetContext();
   // Held, since a filter may give the profile, and so the entry, another one.
   const std::shared_ptr<const LineLayout> layout = entry.ShareLayout();
   const std::vector<LineLayout::Filter>& filters = (*layout).*list;
   if (filters.empty()) return FilterResult::Accept;
-  EntryInUse current(ctx, entry, list == &LineLayout::filters);
+  EntryInUse current(entry, list == &LineLayout::filters);
   bool tracing = IsDebugOn(Debug::Scripts);
   for (size_t i = 0; i < filters.size(); i++) {
     ConfigNode* filter = filters[i].node.Get();
@@ -46,7 +47,7 @@ FilterResult ApplyFilters(RunContext& ctx, LogEntry& entry, std::vector<LineLayo
       continue;
     }
     if (tracing) DebugLine(Debug::Scripts, "Evaluating filter ", i, ": ", filter->GetStringValue());
-    Value answer = RunLogScript(ctx, entry.GetProfile(), filter);
+    Value answer = RunLogScript(entry.GetProfile(), filter);
     std::string_view text = answer.Text(ctx);
     if (text == "reject") {
       TraceMessage(ctx, Debug::Scripts, "$lang_messages.MSG_LOG_FILTER_REJECTED", {std::to_string(i)});
@@ -59,7 +60,8 @@ FilterResult ApplyFilters(RunContext& ctx, LogEntry& entry, std::vector<LineLayo
 
 }  // namespace
 
-Value RunLogScript(RunContext& ctx, Profile& profile, ConfigNode* script) {
+Value RunLogScript(Profile& profile, ConfigNode* script) {
+  RunContext& ctx = profile.GetContext();
   SetCurrentProfile(ctx, profile.GetNode());
   // A "return" or "last" at the end of one script must not silence the next one.
   ctx.nextFlag = ctx.lastFlag = ctx.returnFlag = false;
@@ -69,21 +71,22 @@ Value RunLogScript(RunContext& ctx, Profile& profile, ConfigNode* script) {
   return answer;
 }
 
-FilterResult ApplyPreprocessorFilter(RunContext& ctx, LogEntry& entry) {
+FilterResult ApplyPreprocessorFilter(LogEntry& entry) {
   ConfigNode* preprocessor = entry.Layout().preprocessor.Get();
   if (!preprocessor) return FilterResult::Accept;
-  EntryInUse current(ctx, entry);
-  if (RunLogScript(ctx, entry.GetProfile(), preprocessor).Text(ctx) != "reject") return FilterResult::Accept;
-  TraceMessage(ctx, Debug::Scripts, "$lang_messages.MSG_LOG_FILTER_REJECTED", {"PREPROCESSOR"});
+  EntryInUse current(entry);
+  if (RunLogScript(entry.GetProfile(), preprocessor).Text(entry.GetContext()) != "reject") return FilterResult::Accept;
+  TraceMessage(entry.GetContext(), Debug::Scripts, "$lang_messages.MSG_LOG_FILTER_REJECTED", {"PREPROCESSOR"});
   return FilterResult::Reject;
 }
 
-FilterResult ApplyParsingFilters(RunContext& ctx, LogEntry& entry) {
-  return ApplyFilters(ctx, entry, &LineLayout::parsingFilters);
+FilterResult ApplyParsingFilters(LogEntry& entry) {
+  return ApplyFilters(entry, &LineLayout::parsingFilters);
 }
 
-FilterResult ApplyLogFilters(RunContext& ctx, LogEntry& entry) {
-  FilterResult result = ApplyFilters(ctx, entry, &LineLayout::filters);
-  if (result == FilterResult::Accept) TraceMessage(ctx, Debug::Scripts, "$lang_messages.MSG_ACCEPTING_FILTER_DEFAULT");
+FilterResult ApplyLogFilters(LogEntry& entry) {
+  FilterResult result = ApplyFilters(entry, &LineLayout::filters);
+  if (result == FilterResult::Accept)
+    TraceMessage(entry.GetContext(), Debug::Scripts, "$lang_messages.MSG_ACCEPTING_FILTER_DEFAULT");
   return result;
 }

@@ -9,11 +9,11 @@ class Profile;
 // answers "reject" drops the entry, one that answers "done" accepts it without asking the filters behind it.
 
 // log.filter_preprocessor: runs on the raw line, before anything is read from it.
-FilterResult ApplyPreprocessorFilter(RunContext& ctx, LogEntry& entry);
+FilterResult ApplyPreprocessorFilter(LogEntry& entry);
 // log.parsing_filters: right after the fields were read from the line.
-FilterResult ApplyParsingFilters(RunContext& ctx, LogEntry& entry);
+FilterResult ApplyParsingFilters(LogEntry& entry);
 // log.filters: when the entry is complete.
-FilterResult ApplyLogFilters(RunContext& ctx, LogEntry& entry);
+FilterResult ApplyLogFilters(LogEntry& entry);
 
 // Runs a script of the profile, which becomes the current one, and stays so when the script chooses another.
-Value RunLogScript(RunContext& ctx, Profile& profile, ConfigNode* script);
+Value RunLogScript(Profile& profile, ConfigNode* script);

@@ -6,7 +6,6 @@
 #include "base/log_dates.h"
 
 class Profile;
-class RunContext;
 
 // What a profile says about reading its logs.
 

@@ -348,6 +348,6 @@ void FeedReportedFields(FormatFields& fields) {
   // The filter that counts page views asks for these, also where the log does not tell page, browser or response.
   for (const char* name : {"file_type", "spider", "server_response"}) {
     if (GetProfile(fields.profile).GetLogFields().FindField(name) != -1) continue;
-    FormatFields(fields.ctx, fields.profile).AddLogField(name, "flat", plain);
+    FormatFields(fields.profile).AddLogField(name, "flat", plain);
   }
 }

@@ -45,7 +45,8 @@ std::vector<std::string> SplitLines(std::string_view data, size_t lineCount) {
 
 }  // namespace
 
-LogSample ReadLogSample(RunContext& ctx, ConfigNode* sources, size_t lineCount) {
+LogSample ReadLogSample(ConfigNode* sources, size_t lineCount) {
+  RunContext& ctx = sources->GetContext();
   auto source = CreateLogSourcesFromNode(nullptr, sources, ReadMode::Sample);
   LogDataReader reader(ctx, *source);
   LogSample sample;

@@ -4,7 +4,6 @@
 #include <vector>
 
 class ConfigNode;
-class RunContext;
 
 // The beginning of a log, for finding out what it is: of its newest files, since a folder may hold several logs.
 struct LogSample {
@@ -18,7 +17,7 @@ struct LogSample {
 };
 // Reads at most `lineCount` lines of each file from the log sources of a "log.source" group. Raises when there are
 // none.
-LogSample ReadLogSample(RunContext& ctx, ConfigNode* sources, size_t lineCount);
+LogSample ReadLogSample(ConfigNode* sources, size_t lineCount);
 
 // Where the detection that has this id keeps the data that it read: "TemporaryFiles/AutodetectedData/<id>.log".
 std::string GetAutodetectedDataPath(const std::string& id);

@@ -30,9 +30,9 @@ ConfigNode* FindLogFieldOfType(ConfigNode* profile, std::string_view type) {
   return nullptr;
 }
 
-void CompleteLogField(RunContext& ctx, ConfigNode* field) {
+void CompleteLogField(ConfigNode* field) {
   std::string_view type = OptionText(field, "type", "flat");
-  SetMissing(field, "label", LogFieldLabel(ctx, field->GetName()));
+  SetMissing(field, "label", LogFieldLabel(field->GetContext(), field->GetName()));
   if (type == "page") {
     SetMissing(field, "hierarchy_dividers", "/?");
     SetMissing(field, "left_to_right", "true");
@@ -44,15 +44,15 @@ void CompleteLogField(RunContext& ctx, ConfigNode* field) {
   }
 }
 
-void CompleteDatabaseField(RunContext& ctx, ConfigNode* profile, ConfigNode* field) {
-  SetMissing(field, "label", LogFieldLabel(ctx, field->GetName()));
+void CompleteDatabaseField(ConfigNode* profile, ConfigNode* field) {
+  SetMissing(field, "label", LogFieldLabel(profile->GetContext(), field->GetName()));
   SetMissing(field, "type", "string");
   SetMissing(field, "log_field", field->GetName());
   if (OptionText(field, "type", "") != "string") return;
 
   ConfigNode* logField = Group(profile, "log.fields")->FindSubnode(OptionText(field, "log_field", ""));
   DatabaseFieldLayout layout =
-      FormatFields(ctx, profile).GetDatabaseFieldLayout(field->GetName(), OptionText(logField, "type", "flat"));
+      FormatFields(profile).GetDatabaseFieldLayout(field->GetName(), OptionText(logField, "type", "flat"));
   if (!layout.displayFormatType.empty()) SetMissing(field, "display_format_type", layout.displayFormatType);
   SetMissing(field, "suppress_top", std::to_string(layout.suppressTop));
   SetMissing(field, "suppress_bottom", std::to_string(layout.suppressBottom));
@@ -77,18 +77,18 @@ bool IsWanted(ConfigNode* answers, ConfigNode* fields, ConfigNode* field) {
 }
 
 // An average is that of the entries which have a value.
-void AddValueCount(RunContext& ctx, FormatFields& fields, ConfigNode* average) {
+void AddValueCount(FormatFields& fields, ConfigNode* average) {
   const std::string name = average->GetName() + std::string("_count");
   SetNodeString(average, "average_denominator_field", name);
   DatabaseFieldLayout layout;
   layout.type = "int";
-  fields.AddDatabaseField(name, LogFieldLabel(ctx, name), OptionText(average, "log_field"), layout);
+  fields.AddDatabaseField(name, LogFieldLabel(fields.ctx, name), OptionText(average, "log_field"), layout);
   SetNodeBool(fields.profile, "database.fields." + name + ".counts_values", true);
 }
 
 // The filters of the format set all log fields, also those that no database field keeps.
-void AddNumericalField(RunContext& ctx, ConfigNode* profile, ConfigNode* field, bool isWanted) {
-  FormatFields fields(ctx, profile);
+void AddNumericalField(ConfigNode* profile, ConfigNode* field, bool isWanted) {
+  FormatFields fields(profile);
   const char* name = field->GetName();
   std::string_view logField = OptionText(field, "log_field", name);
   if (!Group(profile, "log.fields")->FindSubnode(logField)) {
@@ -102,7 +102,7 @@ void AddNumericalField(RunContext& ctx, ConfigNode* profile, ConfigNode* field, 
 
   std::string_view method = OptionText(field, "aggregation_method", "");
   sstring label = std::string(OptionText(field, "label", ""));
-  if (label.empty()) label = LogFieldLabel(ctx, name);
+  if (label.empty()) label = LogFieldLabel(profile->GetContext(), name);
   if (method == "max") label += " $lang_stats.field_labels.max_tag";
   if (method == "min") label += " $lang_stats.field_labels.min_tag";
 
@@ -116,7 +116,7 @@ void AddNumericalField(RunContext& ctx, ConfigNode* profile, ConfigNode* field, 
   for (const char* option : {"aggregation_method", "average_denominator_field", "entries_field", "decimal_comma"}) {
     if (field->FindSubnode(option)) SetNodeString(added, option, OptionText(field, option, ""));
   }
-  if (method == "average" && !added->FindSubnode("average_denominator_field")) AddValueCount(ctx, fields, added);
+  if (method == "average" && !added->FindSubnode("average_denominator_field")) AddValueCount(fields, added);
 }
 
 // --- Sessions
@@ -165,13 +165,13 @@ sstring ChooseSessionSource(ConfigNode* profile, const char* option, const char*
 
 }  // namespace
 
-void CompleteFormatFields(RunContext& ctx, ConfigNode* profile) {
-  for (ConfigNode* field : Group(profile, "log.fields")->Subnodes()) CompleteLogField(ctx, field);
-  for (ConfigNode* field : Group(profile, "database.fields")->Subnodes()) CompleteDatabaseField(ctx, profile, field);
+void CompleteFormatFields(ConfigNode* profile) {
+  for (ConfigNode* field : Group(profile, "log.fields")->Subnodes()) CompleteLogField(field);
+  for (ConfigNode* field : Group(profile, "database.fields")->Subnodes()) CompleteDatabaseField(profile, field);
 }
 
-void AddFurtherFields(RunContext& ctx, ConfigNode* profile, ConfigNode* answers) {
-  FormatFields formatFields(ctx, profile);
+void AddFurtherFields(ConfigNode* profile, ConfigNode* answers) {
+  FormatFields formatFields(profile);
   for (const std::string& part : SplitString(OptionText(answers, "further_fields", ""), ",")) {
     const std::string name(TrimLeadingWhitespace(TrimTrailingWhitespace(part)));
     if (name.empty()) continue;
@@ -183,13 +183,13 @@ void AddFurtherFields(RunContext& ctx, ConfigNode* profile, ConfigNode* answers)
       throw Error("$lang_messages.ERROR_UNKNOWN_FURTHER_FIELD", {name, known});
     }
     std::string_view type = OptionText(Group(profile, "log.fields")->FindSubnode(name), "type", "flat");
-    formatFields.AddDatabaseField(name, LogFieldLabel(ctx, name), name,
+    formatFields.AddDatabaseField(name, LogFieldLabel(profile->GetContext(), name), name,
                                   formatFields.GetDatabaseFieldLayout(name, type));
   }
 }
 
-void AddPlaceFields(RunContext& ctx, ConfigNode* profile) {
-  FormatFields formatFields(ctx, profile);
+void AddPlaceFields(ConfigNode* profile) {
+  FormatFields formatFields(profile);
   ConfigNode* fields = Group(profile, "database.fields");
   ConfigNode* logField = FindLogFieldOfType(profile, "host");
   const auto& all = fields->Subnodes();
@@ -198,7 +198,7 @@ void AddPlaceFields(RunContext& ctx, ConfigNode* profile) {
   ConfigNode* host = found == all.end() ? nullptr : *found;
   for (const char* name : host ? GetKnownPlaceFields() : std::vector<const char*>()) {
     if (fields->FindSubnode(name) || formatFields.IsOmittedFromDatabase(name)) continue;
-    formatFields.AddDatabaseField(name, LogFieldLabel(ctx, name), name,
+    formatFields.AddDatabaseField(name, LogFieldLabel(profile->GetContext(), name), name,
                                   formatFields.GetDatabaseFieldLayout(name, "flat"));
     if (std::string_view(name) != "country") continue;
     // Fields that stand in front get a place in the overview.
@@ -212,11 +212,11 @@ void AddPlaceFields(RunContext& ctx, ConfigNode* profile) {
   }
 }
 
-void SetUpNumericalFields(RunContext& ctx, ConfigNode* profile, ConfigNode* answers) {
+void SetUpNumericalFields(ConfigNode* profile, ConfigNode* answers) {
   ConfigNode* fields = profile->GetSubnodeByPath("database.numerical_fields");
   if (!fields) return;
   for (ConfigNode* field : fields->Subnodes()) {
-    AddNumericalField(ctx, profile, field, IsWanted(answers, fields, field));
+    AddNumericalField(profile, field, IsWanted(answers, fields, field));
   }
 
   ConfigNode* host = FindLogFieldOfType(profile, "host");
@@ -228,7 +228,7 @@ void SetUpNumericalFields(RunContext& ctx, ConfigNode* profile, ConfigNode* answ
   }
 }
 
-void SetUpSessionFields(RunContext& ctx, ConfigNode* profile) {
+void SetUpSessionFields(ConfigNode* profile) {
   sstring visitor = ChooseSessionSource(profile, "sessions_visitor_id_field", "host");
   sstring page = ChooseSessionSource(profile, "sessions_page_field", "page");
   sstring event = std::string(OptionText(Group(profile, "log.field_options"), "sessions_event_field", ""));
@@ -240,7 +240,7 @@ void SetUpSessionFields(RunContext& ctx, ConfigNode* profile) {
     if (fields->FindSubnode(field.name)) continue;
     const sstring sources[] = {visitor, page, event, "date_time"};
     ConfigNode* added = AddSubnode(fields, field.name);
-    SetNodeString(added, "label", LogFieldLabel(ctx, field.name), TextKind::Template);
+    SetNodeString(added, "label", LogFieldLabel(profile->GetContext(), field.name), TextKind::Template);
     SetNodeString(added, "type", field.type);
     SetNodeString(added, "log_field", sources[static_cast<int>(field.source)]);
     if (*field.aggregation) SetNodeString(added, "aggregation_method", field.aggregation);
@@ -249,7 +249,7 @@ void SetUpSessionFields(RunContext& ctx, ConfigNode* profile) {
   }
 }
 
-void CompleteCrossReferenceGroups(RunContext& ctx, ConfigNode* profile) {
+void CompleteCrossReferenceGroups(ConfigNode* profile) {
   ConfigNode* fields = Group(profile, "database.fields");
   ConfigNode* groups = Group(profile, "database.cross_reference_groups");
   std::vector<ConfigNode*> all = groups->Subnodes();
@@ -264,7 +264,7 @@ void CompleteCrossReferenceGroups(RunContext& ctx, ConfigNode* profile) {
       groups->DeleteSubnode(group);
       continue;
     }
-    SetMissing(group, "label", LogFieldLabel(ctx, first->GetName()));
+    SetMissing(group, "label", LogFieldLabel(profile->GetContext(), first->GetName()));
     for (ConfigNode* field : fields->Subnodes()) {
       std::string_view name = field->GetName();
       bool isNumber = OptionText(field, "type", "string") != "string";

@@ -49,7 +49,7 @@ bool FileLogSource::IsToBeSkipped(RunContext& ctx) {
     seen.AddFinished(fileState);
     return true;
   }
-  return skipsKnownNames && profile && IsFileAlreadyProcessed(ctx, *profile, current.path);
+  return skipsKnownNames && profile && IsFileAlreadyProcessed(*profile, current.path);
 }
 
 bool FileLogSource::OpenNextFile(RunContext& ctx) {

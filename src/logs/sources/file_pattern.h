@@ -6,7 +6,6 @@
 #include "base/regexp.h"
 
 class ConfigNode;
-class RunContext;
 
 // Which files an entry of "log.source" names by its pathname: one file, all files of a directory, or those whose
 // names match a pattern, with "process_subdirectories" also further down.

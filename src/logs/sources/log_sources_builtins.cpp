@@ -26,14 +26,13 @@ static Value GetFilesMatchingLogSource(Call& call) {
 
 // The folder in which the files of an "ftp" or "sftp" source lie, to choose among them.
 static Value GetLogSourceDirectoryContents(Call& call) {
-  RunContext& ctx = call.ctx;
   ConfigNode* source = call.Node(0);
   ConfigNode* result = call.NodeToFill(1);
   const std::string type = GetNodeString(source, "type");
   if (type != "ftp" && type != "sftp") {
     throw PlainError("Unsupported type '" + type + "' in get_log_source_directory_contents()");
   }
-  const auto client = CreateRemoteFileClient(ctx, source);
+  const auto client = CreateRemoteFileClient(source);
   std::string path = client->address.pathname.substr(0, client->address.pathname.rfind('/') + 1);
   client->Locate(path);
   std::vector<RemoteFile> files = client->ListDirectory(path);

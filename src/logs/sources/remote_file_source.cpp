@@ -90,9 +90,9 @@ std::vector<ListedFile> RemoteFileSearch::TakeFiles() {
 // Files of another machine, by FTP, SFTP or HTTP. Their names begin with that of the server.
 class RemoteFileLogSource : public FileLogSource {
  public:
-  RemoteFileLogSource(RunContext& ctx, ConfigNode* entry, ReadMode mode)
+  RemoteFileLogSource(ConfigNode* entry, ReadMode mode)
       : FileLogSource(mode),
-        client(CreateRemoteFileClient(ctx, entry)),
+        client(CreateRemoteFileClient(entry)),
         server(client->address.GetServerName()),
         pattern(entry, client->address.pathname) {
     client->patience.whenIdle = [this] {
@@ -161,7 +161,7 @@ std::string RemoteFileLogSource::FindFileState(ListedFile& listed) {
 }
 
 std::unique_ptr<LogSource> CreateRemoteSource(ConfigNode* entry, ReadMode mode) {
-  return std::make_unique<RemoteFileLogSource>(entry->GetContext(), entry, mode);
+  return std::make_unique<RemoteFileLogSource>(entry, mode);
 }
 
 }  // namespace

@@ -15,7 +15,7 @@
 enum class Part : uint8_t { Unknown, Read, HasUnreadRest };
 
 // What the runs have read of the file that the reader has just begun.
-static Part Examine(RunContext& ctx, LogDataReader& reader, const std::string& path, const SeenData& seen) {
+static Part Examine(LogDataReader& reader, const std::string& path, const SeenData& seen) {
   struct stat status {};
   if (stat(path.c_str(), &status) == 0 && seen.HasReadToEnd(DescribeFileState(status))) return Part::Read;
   std::string beginning, block(64 << 10, '\0');
@@ -29,7 +29,7 @@ static Part Examine(RunContext& ctx, LogDataReader& reader, const std::string& p
   const SeenDataRecord* record = beginning.empty() ? nullptr : seen.FindRecord(beginning);
   if (!record) return Part::Unknown;
   while (n > 0 && length <= record->bytesAlreadyProcessed) {
-    StopIfCancelled(ctx);
+    StopIfCancelled();
     n = reader.Read(block.data(), block.size());
     length += n;
   }
@@ -53,7 +53,7 @@ std::string FindUnreadPart(RunContext& ctx, Profile* profile, const SeenData& se
     LogDataReader reader(ctx, *source);
     while (newest == Part::Unknown && reader.NextFile()) {
       path = source->GetTypeName();
-      newest = Examine(ctx, reader, path, seen);
+      newest = Examine(reader, path, seen);
     }
   } catch (const Error&) {  // then nobody knows
   }

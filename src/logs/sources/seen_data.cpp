@@ -145,12 +145,12 @@ void SeenData::Save(Profile& profile) {
   for (const sstring& name : pathnames) SetNodeBool(names, GetProcessedFileKey(name), true);
 }
 
-void SaveSeenDataRecords(RunContext& ctx, Profile& profile) {
-  ctx.State<LogSourceState>().seenData.Save(profile);
+void SaveSeenDataRecords(Profile& profile) {
+  profile.GetContext().State<LogSourceState>().seenData.Save(profile);
   profile.GetDatabaseInfo().Write();
 }
 
-bool IsFileAlreadyProcessed(RunContext& ctx, Profile& profile, const sstring& pathname) {
-  if (ctx.State<LogSourceState>().seenData.pathnames.contains(pathname)) return true;
+bool IsFileAlreadyProcessed(Profile& profile, const sstring& pathname) {
+  if (profile.GetContext().State<LogSourceState>().seenData.pathnames.contains(pathname)) return true;
   return GetInfoGroup(profile, "processed_filenames")->FindSubnode(GetProcessedFileKey(pathname)) != nullptr;
 }

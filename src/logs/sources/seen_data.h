@@ -72,10 +72,10 @@ class SeenData {
 // Notes in the database's info what has been read, and writes it. Whoever stores the entries calls this together with
 // them, at the end of a run or between two blocks, when all entries of the lines so far are stored: then a run that is
 // killed loses nothing and nothing is read twice.
-void SaveSeenDataRecords(RunContext& ctx, Profile& profile);
+void SaveSeenDataRecords(Profile& profile);
 
 // The groups of the database's info in which this stands.
 inline constexpr const char* seenDataGroups[] = {"seen_data", "finished_files", "last_rows", "processed_filenames"};
 
 // Whether a file of this name was read, now or in an earlier run.
-bool IsFileAlreadyProcessed(RunContext& ctx, Profile& profile, const sstring& pathname);
+bool IsFileAlreadyProcessed(Profile& profile, const sstring& pathname);

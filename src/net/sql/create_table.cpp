@@ -41,19 +41,19 @@ std::string GetType(SQLServerType server, const SQLColumn& column) {
   return GetTextType(server, column.length);
 }
 
-std::string DescribeColumns(RunContext& ctx, SQLServerType server, const std::vector<SQLColumn>& columns, bool hasKey) {
+std::string DescribeColumns(const SQLServer& server, const std::vector<SQLColumn>& columns, bool hasKey) {
   std::string parts;
   for (const SQLColumn& column : columns) {
-    parts += (parts.empty() ? "" : ", ") + QuoteName(ctx, server, column.name) + " " + GetType(server, column);
+    parts += (parts.empty() ? "" : ", ") + server.QuoteName(column.name) + " " + GetType(server.type, column);
   }
-  return hasKey ? parts + ", primary key (" + QuoteName(ctx, server, columns[0].name) + ")" : parts;
+  return hasKey ? parts + ", primary key (" + server.QuoteName(columns[0].name) + ")" : parts;
 }
 
 // What the server can index of a column; empty when that is nothing.
-std::string GetIndexedPart(RunContext& ctx, SQLServerType server, const SQLColumn& column) {
-  const std::string name = QuoteName(ctx, server, column.name);
+std::string GetIndexedPart(const SQLServer& server, const SQLColumn& column) {
+  const std::string name = server.QuoteName(column.name);
   if (column.type != SQLColumn::Text) return name;
-  switch (server) {
+  switch (server.type) {
     case SQLServerType::MSSQL:
       return column.length <= 425 ? name : "";
     case SQLServerType::Oracle:
@@ -65,18 +65,18 @@ std::string GetIndexedPart(RunContext& ctx, SQLServerType server, const SQLColum
 
 }  // namespace
 
-void CreateTable(RunContext& ctx, SQLConnection& connection, std::string_view table,
+void CreateTable(SQLConnection& connection, std::string_view table,
                  const std::vector<SQLColumn>& columns, bool hasKey, const std::vector<SQLIndex>& indices) {
-  const SQLServerType server = connection.GetServer().type;
+  const SQLServer& server = connection.GetServer();
   const std::string name = connection.GetTableName(table);
-  std::string parts = DescribeColumns(ctx, server, columns, hasKey);
+  std::string parts = DescribeColumns(server, columns, hasKey);
   std::vector<std::string> furtherStatements;
   for (const SQLIndex& index : indices) {
     const std::string indexed =
-        GetIndexedPart(ctx, server, *std::ranges::find(columns, index.column, &SQLColumn::name));
+        GetIndexedPart(server, *std::ranges::find(columns, index.column, &SQLColumn::name));
     if (indexed.empty()) continue;
     const std::string indexName = connection.GetTableName(index.name);
-    if (server == SQLServerType::MySQL) {  // which waits for the disk after each statement of this kind
+    if (server.type == SQLServerType::MySQL) {  // which waits for the disk after each statement of this kind
       parts += ", index " + indexName + " (" + indexed + ")";
     } else {
       furtherStatements.push_back("create index " + indexName + " on " + name + " (" + indexed + ")");

@@ -6,7 +6,6 @@
 
 #include "net/sql/sql_column.h"
 
-class RunContext;
 class SQLConnection;
 
 struct SQLIndex {
@@ -16,5 +15,5 @@ struct SQLIndex {
 
 // Makes a table that does not exist yet, in the words of the server. The first column can be its key. Where a server
 // cannot index a column with long texts, that goes without.
-void CreateTable(RunContext& ctx, SQLConnection& connection, std::string_view table,
-                 const std::vector<SQLColumn>& columns, bool hasKey, const std::vector<SQLIndex>& indices = {});
+void CreateTable(SQLConnection& connection, std::string_view table, const std::vector<SQLColumn>& columns, bool hasKey,
+                 const std::vector<SQLIndex>& indices = {});

@@ -19,9 +19,9 @@ static Value VerifyDatabaseServerConnection(Call& call) {
     const Profile* profile = FindCurrentProfile(ctx);
     SQLServer server = GetSQLServer(profile ? profile->GetName() : "", options);
     server.timeout = std::min(server.timeout, 10u);  // somebody waits for the page
-    const auto connection = SQLConnection::Connect(ctx, server, SQLConnection::CreateDatabase);
+    const auto connection = SQLConnection::Connect(server, SQLConnection::CreateDatabase);
     // Before there is a profile, its database has no name: then it is enough that the server lets us in.
-    if (!server.database.empty()) TryLoading(ctx, *connection);
+    if (!server.database.empty()) TryLoading(*connection);
     return true;
   } catch (const Error& error) {
     SetNodeString(ctx.processState.volatileNode, "error_message", GetErrorText(ctx, error));

@@ -26,19 +26,19 @@ int64_t SQLQueryResult::GetTime(size_t column) const {
   return ParseSQLTime(GetText(column));
 }
 
-std::unique_ptr<SQLConnection> SQLConnection::Connect(RunContext& ctx, const SQLServer& server, Mode mode) {
-  if (server.type == SQLServerType::MySQL) return std::make_unique<MySQLConnection>(ctx, server, mode);
-  return std::make_unique<OdbcSQLConnection>(ctx, server, mode);
+std::unique_ptr<SQLConnection> SQLConnection::Connect(const SQLServer& server, Mode mode) {
+  if (server.type == SQLServerType::MySQL) return std::make_unique<MySQLConnection>(server, mode);
+  return std::make_unique<OdbcSQLConnection>(server, mode);
 }
 
 std::string SQLConnection::GetTableName(std::string_view name) const {
-  return QuoteName(ctx, server.type, server.GetFullTableName(name));
+  return server.QuoteName(server.GetFullTableName(name));
 }
 
 std::string SQLConnection::GetColumnNames(const std::vector<SQLColumn>& columns) const {
   std::string names;
   for (const SQLColumn& column : columns) {
-    names += (names.empty() ? "" : ", ") + QuoteName(ctx, server.type, column.name);
+    names += (names.empty() ? "" : ", ") + server.QuoteName(column.name);
   }
   return names;
 }

@@ -36,7 +36,7 @@ class SQLConnection {
  public:
   // With CreateDatabase the server's database is made when there is none.
   enum Mode { ExistingDatabase, CreateDatabase };
-  static std::unique_ptr<SQLConnection> Connect(RunContext& ctx, const SQLServer& server, Mode mode);
+  static std::unique_ptr<SQLConnection> Connect(const SQLServer& server, Mode mode);
   virtual ~SQLConnection() = default;
 
   const SQLServer& GetServer() const { return server; }
@@ -60,8 +60,7 @@ class SQLConnection {
   std::set<std::string> ListTables();
 
  protected:
-  SQLConnection(RunContext& ctx, const SQLServer& server) : ctx(ctx), server(server) {}
+  explicit SQLConnection(const SQLServer& server) : server(server) {}
 
-  RunContext& ctx;
   const SQLServer server;
 };

@@ -20,7 +20,7 @@ std::string SQLServer::GetFullTableName(std::string_view name) const {
   return ToLowerASCII(tablePrefix + std::string(name) + tableSuffix);
 }
 
-static SQLServer ReadServer(std::string_view profileName,
+static SQLServer ReadServer(RunContext& ctx, std::string_view profileName,
                             const std::function<std::string(const std::string& option)>& get) {
   auto need = [&](const char* option) {
     std::string value = get(option);
@@ -58,17 +58,18 @@ static SQLServer ReadServer(std::string_view profileName,
     server.loadDirectoryOnServer = get("load_data_directory_on_server");
     if (server.loadDirectoryOnServer.empty()) server.loadDirectoryOnServer = server.loadDirectory;
   }
+  for (ConfigNode* word : GetSqlKeywords(ctx)->Subnodes()) server.keywords.insert(word->GetName());
   return server;
 }
 
 SQLServer GetSQLServer(const Profile& profile) {
-  return ReadServer(profile.GetName(), [&](const std::string& option) {
+  return ReadServer(profile.GetContext(), profile.GetName(), [&](const std::string& option) {
     return std::string(profile.GetOption("database.options.server." + option));
   });
 }
 
 SQLServer GetSQLServer(std::string_view profileName, ConfigNode* options) {
-  return ReadServer(profileName, [&](const std::string& option) { return std::string(OptionText(options, option)); });
+  return ReadServer(options->GetContext(), profileName, [&](const std::string& option) { return std::string(OptionText(options, option)); });
 }
 
 static bool IsPlainName(std::string_view name) {
@@ -77,8 +78,8 @@ static bool IsPlainName(std::string_view name) {
          std::ranges::all_of(name, [&](char c) { return isLetter(c) || IsDigit(c) || c == '_'; });
 }
 
-std::string QuoteName(RunContext& ctx, SQLServerType type, std::string_view name) {
-  if (IsPlainName(name) && !IsSqlKeyword(ctx, name)) return std::string(name);
+std::string SQLServer::QuoteName(std::string_view name) const {
+  if (IsPlainName(name) && !keywords.contains(ToUpperASCII(name))) return std::string(name);
   const std::string quote = type == SQLServerType::MySQL ? "`" : "\"";
   return quote + ReplaceAll(name, quote, quote + quote) + quote;
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <set>
 #include <string>
 #include <string_view>
 
@@ -23,20 +24,20 @@ struct SQLServer {
   // Whether rows reach it in files: "load data infile", "bulk insert", or the program sqlldr.
   bool readsLoadFiles = false;
   std::string loadDirectory, loadDirectoryOnServer;  // where we write them, and the same place as the server names it
+  std::set<std::string> keywords;                    // in capitals
 
   // As in "db.example.com:3306", for messages.
   std::string GetName() const;
   // With prefix and suffix, without quotes; in small letters, because some servers know no others.
   std::string GetFullTableName(std::string_view name) const;
+  // A name of a table, column or database as it stands in a statement: in quotes where the server needs them.
+  std::string QuoteName(std::string_view name) const;
 };
 
 // That of the profile. Raises when an option that it needs is missing, or makes no sense.
 SQLServer GetSQLServer(const Profile& profile);
 // The same for a node that is like database.options.server of the profile of this name.
 SQLServer GetSQLServer(std::string_view profileName, ConfigNode* options);
-
-// A name of a table, column or database as it stands in a statement: in quotes where the server needs them.
-std::string QuoteName(RunContext& ctx, SQLServerType type, std::string_view name);
 
 // A text as it stands in a statement, with its quotes.
 std::string QuoteText(SQLServerType type, std::string_view text);

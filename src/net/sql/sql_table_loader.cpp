@@ -12,7 +12,7 @@
 #include "net/sql/odbc/sqlldr_loader.h"
 #include "net/sql/sql_times.h"
 
-std::unique_ptr<SQLTableLoader> SQLTableLoader::New(RunContext& ctx, SQLConnection& connection, std::string_view table,
+std::unique_ptr<SQLTableLoader> SQLTableLoader::New(SQLConnection& connection, std::string_view table,
                                                     std::vector<SQLColumn> columns) {
   const SQLServer& server = connection.GetServer();
   if (server.type == SQLServerType::MySQL) {
@@ -24,7 +24,7 @@ std::unique_ptr<SQLTableLoader> SQLTableLoader::New(RunContext& ctx, SQLConnecti
   if (server.type == SQLServerType::MSSQL) {
     return std::make_unique<BulkInsertLoader>(connection, table, std::move(columns));
   }
-  return std::make_unique<SqlldrLoader>(ctx, connection, table, std::move(columns));
+  return std::make_unique<SqlldrLoader>(connection, table, std::move(columns));
 }
 
 void SQLTableLoader::AddInt(int64_t value) {
@@ -41,13 +41,13 @@ void SQLTableLoader::AddTime(int64_t secondsSince1970) {
   AddValue(FormatSQLTime(secondsSince1970));
 }
 
-void TryLoading(RunContext& ctx, SQLConnection& connection) {
+void TryLoading(SQLConnection& connection) {
   const std::string table = "try_" + std::to_string(getpid());  // short, as Oracle wants it
   const std::vector<SQLColumn> columns = {{"loadorder", SQLColumn::Int, 8}};
   const std::string deletion = "drop table " + connection.GetTableName(table);
-  CreateTable(ctx, connection, table, columns, true);
+  CreateTable(connection, table, columns, true);
   try {
-    auto loader = SQLTableLoader::New(ctx, connection, table, columns);
+    auto loader = SQLTableLoader::New(connection, table, columns);
     loader->AddInt(1);
     loader->Finish();
   } catch (const Error&) {

@@ -16,7 +16,7 @@
 // Without Finish some of the rows may stay in the table.
 class SQLTableLoader {
  public:
-  static std::unique_ptr<SQLTableLoader> New(RunContext& ctx, SQLConnection& connection, std::string_view table,
+  static std::unique_ptr<SQLTableLoader> New(SQLConnection& connection, std::string_view table,
                                              std::vector<SQLColumn> columns);
   virtual ~SQLTableLoader() = default;
 
@@ -35,4 +35,4 @@ class SQLTableLoader {
 };
 
 // Raises unless the server lets us make a table, bring rows into it, and delete it.
-void TryLoading(RunContext& ctx, SQLConnection& connection);
+void TryLoading(SQLConnection& connection);

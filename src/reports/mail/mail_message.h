@@ -4,8 +4,6 @@
 #include <string_view>
 #include <vector>
 
-class RunContext;
-
 // What a mail looks like on its way: see RFC 5322, 2045 and 2047.
 
 // The addresses of a list such as `"Zürich, Sales" <sales@example.com>, ops@example.com`, as they stand in it. A comma

@@ -295,12 +295,12 @@ void SendSMTPMessage(RunContext& ctx, const MailServer& server, std::string_view
     ReportWarning(ctx, "$lang_messages.MSG_MAIL_WAITS", {std::to_string(pauses[0].count()), delivery.DescribeDelay()});
     for (std::chrono::seconds left = pauses[0]; left.count() > 0; left--) {
       LookForTaskRequests(ctx.taskId);
-      StopIfCancelled(ctx);
+      StopIfCancelled();
       SleepMilliseconds(1000);
     }
     isDone = delivery.Attempt();
   }
-  if (mayWait && delivery.IsServerAway()) WriteIpcFile(serverAway, place);
+  if (mayWait && delivery.IsServerAway()) TryWriteIpcFile(serverAway, place);
   if (wasAway && !delivery.IsServerAway()) DeleteIpcFile(serverAway);
   delivery.Finish();
 }

@@ -18,7 +18,7 @@ class Regexp;
 //     std::string_view text = call.Text(0);
 //     return text.starts_with(call.Text(1));
 //   }
-//   static const BuiltinFamily builtBuiltins{{"starts_with", StartsWith}, {"write_file", WriteFile, Reach::Outside}};
+//   static const BuiltinFamily someBuiltins{{"starts_with", StartsWith}, {"write_file", WriteFile, Reach::Outside}};
 
 // One call that is being evaluated. Arguments are numbered from 0. Each is evaluated when the
 // handler first asks for it, and its value is kept until the handler returns, together with the

@@ -262,7 +262,7 @@ static Value CloneNode(Call& call) {
 static Value OverlayNode(Call& call) {
   ConfigNode* target = call.Node(0);
   CheckDepth(call.Node(1), target->GetParent());
-  MergeNode(call.ctx, target, call.Node(1));
+  MergeNode(target, call.Node(1));
   return {};
 }
 

@@ -5,7 +5,8 @@
 using enum CallForm;
 
 // The names, numbers and argument names are what scripts and parse trees are read by: add to them, don't change them.
-// What people use in log filters has an example, which Help shows and a test runs, in this order.
+// New built-ins are `unnumbered`. What people use in log filters has an example, which Help shows and a test runs, in
+// this order.
 static constinit NodeKind nodeKinds[] = {
     // Strings and text
     {"starts_with", 32, Fixed, {"value1", "value2"}, {"starts_with(page, '/shop/')", "true", "the text begins so"}},

@@ -258,7 +258,7 @@ TEST_F(RemoteSourcesTest, TheNextRunReadsWhatIsMissing) {
   const size_t lines = text.rfind('\n', done - 1) + 1;
   reader.MarkProcessed(done - lines);
   EXPECT_FALSE(reader.NextFile());
-  SaveSeenDataRecords(ctx, GetCurrentProfile(ctx));
+  SaveSeenDataRecords(GetCurrentProfile(ctx));
 
   ftp.emplace(servers, directory.Path());
   EXPECT_TRUE(Update() == std::vector{log.substr(lines)});

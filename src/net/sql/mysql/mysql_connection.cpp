@@ -71,7 +71,7 @@ class MySQLResult : public SQLQueryResult {
 
 }  // namespace
 
-MySQLConnection::MySQLConnection(RunContext& ctx, const SQLServer& server, Mode mode) : SQLConnection(ctx, server) {
+MySQLConnection::MySQLConnection(const SQLServer& server, Mode mode) : SQLConnection(server) {
   static const int initialized = mysql_server_init(0, nullptr, nullptr);  // by one thread
   connection = initialized == 0 ? mysql_init(nullptr) : nullptr;
   if (!connection) throw std::bad_alloc();
@@ -145,7 +145,7 @@ void MySQLConnection::SetOptions() {
 void MySQLConnection::SelectDatabase(Mode mode) {
   if (server.database.empty()) return;
   if (mysql_select_db(connection, server.database.c_str()) == 0) return;
-  const std::string name = QuoteName(ctx, server.type, server.database);
+  const std::string name = server.QuoteName(server.database);
   if (mode == ExistingDatabase || mysql_errno(connection) != ER_BAD_DB_ERROR) RaiseLastError("use " + name);
   Run("create database if not exists " + name + " character set utf8mb4");
   Run("use " + name);

@@ -7,7 +7,7 @@ struct st_mysql;
 // A connection to a MySQL or MariaDB server.
 class MySQLConnection : public SQLConnection {
  public:
-  MySQLConnection(RunContext& ctx, const SQLServer& server, Mode mode);
+  MySQLConnection(const SQLServer& server, Mode mode);
   ~MySQLConnection() override;
 
   uint64_t Run(std::string_view statement) override;

@@ -51,8 +51,8 @@ class OdbcResult : public SQLQueryResult {
 
 }  // namespace
 
-OdbcSQLConnection::OdbcSQLConnection(RunContext& ctx, const SQLServer& server, Mode mode)
-    : SQLConnection(ctx, server),
+OdbcSQLConnection::OdbcSQLConnection(const SQLServer& server, Mode mode)
+    : SQLConnection(server),
       connection({.dataSource = server.dataSource,
                   .username = server.username,
                   .password = server.password,
@@ -61,7 +61,7 @@ OdbcSQLConnection::OdbcSQLConnection(RunContext& ctx, const SQLServer& server, M
 }
 
 void OdbcSQLConnection::SelectDatabase(Mode mode) {
-  const std::string name = QuoteName(ctx, server.type, server.database);
+  const std::string name = server.QuoteName(server.database);
   try {
     Run("use " + name);
   } catch (const SQLStatementError&) {

@@ -6,7 +6,7 @@
 // A connection to an MS SQL or Oracle server.
 class OdbcSQLConnection : public SQLConnection {
  public:
-  OdbcSQLConnection(RunContext& ctx, const SQLServer& server, Mode mode);
+  OdbcSQLConnection(const SQLServer& server, Mode mode);
 
   uint64_t Run(std::string_view statement) override;
   std::unique_ptr<SQLQueryResult> Query(std::string_view statement) override;

@@ -10,12 +10,11 @@
 #include "config/installation.h"
 #include "net/sql/load_file.h"
 
-SqlldrLoader::SqlldrLoader(RunContext& ctx, SQLConnection& connection, std::string_view table,
-                           std::vector<SQLColumn> itsColumns)
+SqlldrLoader::SqlldrLoader(SQLConnection& connection, std::string_view table, std::vector<SQLColumn> itsColumns)
     : TextTableLoader(connection, table, std::move(itsColumns), {.hasBackslashes = false, .lineEnd = "\n"}) {
   std::string fields;
   for (const SQLColumn& column : columns) {
-    fields += (fields.empty() ? "" : ", ") + QuoteName(ctx, SQLServerType::Oracle, column.name);
+    fields += (fields.empty() ? "" : ", ") + connection.GetServer().QuoteName(column.name);
     if (column.type == SQLColumn::Time) fields += " TIMESTAMP \"YYYY-MM-DD HH24:MI:SS\"";
     if (column.type == SQLColumn::Text) fields += " CHAR(" + std::to_string(4 * column.length) + ")";
   }

@@ -5,7 +5,7 @@
 // Brings the rows to an Oracle server with its own program for that, sqlldr.
 class SqlldrLoader : public TextTableLoader {
  public:
-  SqlldrLoader(RunContext& ctx, SQLConnection& connection, std::string_view table, std::vector<SQLColumn> columns);
+  SqlldrLoader(SQLConnection& connection, std::string_view table, std::vector<SQLColumn> columns);
 
  private:
   void Send(std::string_view lines, uint64_t numRows) override;

@@ -45,7 +45,7 @@ const std::vector<std::string>& Texts() {
 
 // A directory that does not exist yet. It ends with the scratch installation.
 sstring NewDirectory() {
-  sstring directory = GetLogAnalysisInfoDirectory() + "storage/";
+  sstring directory = GetLogAnalysisInfoDirectory() + "items/";
   std::filesystem::remove_all(directory.c_str());
   return directory;
 }

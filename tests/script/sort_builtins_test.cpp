@@ -1,6 +1,6 @@
 #include <numeric>
 
-#include "script/builtins_test.h"
+#include "script/builtins_fixture.h"
 
 class BuiltinsSortTest : public BuiltinsTest {
  protected:

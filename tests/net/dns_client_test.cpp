@@ -2,8 +2,8 @@
 
 #include <gmock/gmock.h>
 
-#include "logs/fake_dns_server.h"
 #include "net/dns_message.h"
+#include "net/fake_dns_server.h"
 #include "support/server_process.h"
 #include "support/test_context.h"
 #include "support/test_profile.h"

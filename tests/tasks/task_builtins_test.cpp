@@ -1,5 +1,3 @@
-#include "script/builtins_test.h"
-
 #include <gmock/gmock.h>
 #include <unistd.h>
 
@@ -9,6 +7,7 @@
 #include "config/ipc_files.h"
 #include "config/node_access.h"
 #include "config/task_files.h"
+#include "script/builtins_fixture.h"
 #include "support/shipped_data.h"
 #include "tasks/task_log.h"
 #include "tasks/task_progress.h"

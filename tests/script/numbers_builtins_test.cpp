@@ -1,4 +1,4 @@
-#include "script/builtins_test.h"
+#include "script/builtins_fixture.h"
 
 using BuiltinsNumbersTest = BuiltinsTest;
 

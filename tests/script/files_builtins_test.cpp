@@ -1,6 +1,6 @@
 #include <filesystem>
 
-#include "script/builtins_test.h"
+#include "script/builtins_fixture.h"
 #include "support/scratch_directory.h"
 
 class BuiltinsFilesTest : public BuiltinsTest {

@@ -1,6 +1,6 @@
 #include <gd.h>
 
-#include "script/builtins_test.h"
+#include "script/builtins_fixture.h"
 #include "support/scratch_directory.h"
 
 class BuiltinsImagesTest : public BuiltinsTest {

@@ -9,7 +9,7 @@
 TEST(HostNameCache, ReportsShowTheNamesThatAProfileAsksFor) {
   TestContext test;
   Profile& asking = SetUpTestProfile(test.ctx, {{"network.look_up_ip_numbers", "true"}});
-  StoreCachedHostName(test.ctx, asking, "10.0.0.1", "printer.example.com");
+  StoreCachedHostName(asking, "10.0.0.1", "printer.example.com");
   EXPECT_EQ(FormatByDisplayType(test.ctx, "10.0.0.1", "hostname"), "printer.example.com");
   EXPECT_EQ(FormatByDisplayType(test.ctx, "10.0.0.2", "hostname"), "10.0.0.2");
   EXPECT_EQ(FormatByDisplayType(test.ctx, "10.0.0.1.example", "hostname"), "10.0.0.1.example");
@@ -21,16 +21,16 @@ TEST(HostNameCache, LaterRunsKnowTheNames) {
   TestContext test;
   RunContext& ctx = test.ctx;
   Profile& profile = SetUpTestProfile(ctx, {{"network.ip_numbers_cache_file", "names"}});
-  StoreCachedHostName(ctx, profile, "10.0.0.1", "a.example");
-  StoreCachedHostName(ctx, profile, "10.0.0.2", "10.0.0.2");
-  StoreCachedHostName(ctx, profile, "10.0.0.3", "10.0.0.3", false);
-  SaveCachedHostNames(ctx, profile);
+  StoreCachedHostName(profile, "10.0.0.1", "a.example");
+  StoreCachedHostName(profile, "10.0.0.2", "10.0.0.2");
+  StoreCachedHostName(profile, "10.0.0.3", "10.0.0.3", false);
+  SaveCachedHostNames(profile);
 
   std::ofstream(test.installation + "names", std::ios::app)
       << "\n10.0.0.4\n10.0.0.5 \nname b\n10.0.0.6 a b\n10.0.0.7 last";
   ctx.State<HostNameState>().names.reset();
   auto name = [&](const char* address) {
-    const sstring* known = LookUpCachedHostName(ctx, profile, address);
+    const sstring* known = LookUpCachedHostName(profile, address);
     return known ? known->c_str() : "";
   };
   EXPECT_STREQ(name("10.0.0.1"), "a.example");

@@ -1,6 +1,6 @@
 #include "base/errors.h"
 #include "config/messages.h"
-#include "script/builtins_test.h"
+#include "script/builtins_fixture.h"
 #include "script/interp/arrow_rules.h"
 
 using BuiltinsPatternsTest = BuiltinsTest;
