@@ -40,9 +40,9 @@ char Unescape(char c) {
 }  // namespace
 
 bool CfgTokenizer::Next() {
-  const size_t end = position;
+  const size_t endOfLast = position;
   SkipToToken();
-  textBefore = text.substr(end, position - end);
+  textBefore = text.substr(endOfLast, position - endOfLast);
   if (position == text.size()) return false;
 
   // Nearly every word stands in the text as it is.

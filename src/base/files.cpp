@@ -11,6 +11,7 @@
 #include <utility>
 
 #include "base/debug_output.h"
+#include "base/descriptor.h"
 #include "base/errors.h"
 #include "base/file_replacement.h"
 #include "base/retry.h"
@@ -100,33 +101,29 @@ std::string ReadWholeFile(const sstring& path) {
 
 std::optional<std::string> ReadFileIfExists(const sstring& path) {
   RetrySchedule schedule;
-  int file;
-  while ((file = open(path.c_str(), O_RDONLY | O_CLOEXEC)) < 0) {
+  int number;
+  while ((number = open(path.c_str(), O_RDONLY | O_CLOEXEC)) < 0) {
     int error = errno;
     if (error == ENOENT) return {};
     if (!schedule.WaitAfter(error, "open of " + path))
       throw Error("$lang_messages.ERROR_READ_FILE_MSG", {path, SystemErrorText(error)});
   }
+  const Descriptor file(number);
 
   std::string data;
   struct stat info;
   size_t length = 0;
   // One byte more than expected, so that the end shows at once. Files of /proc and pipes say nothing of their size.
-  data.resize(fstat(file, &info) == 0 && info.st_size > 0 ? info.st_size + 1 : 65'536);
+  data.resize(fstat(file.Get(), &info) == 0 && info.st_size > 0 ? info.st_size + 1 : 65'536);
   for (;;) {
     if (length == data.size()) data.resize(2 * length);
-    ssize_t count = read(file, data.data() + length, data.size() - length);
+    ssize_t count = read(file.Get(), data.data() + length, data.size() - length);
     if (count == 0) break;
     if (count < 0 && errno == EINTR) continue;
-    if (count < 0) {
-      int error = errno;
-      close(file);
-      if (error == EISDIR) throw Error("$lang_messages.ERROR_FILE_IS_DIRECTORY", {path});
-      throw Error("$lang_messages.ERROR_READ_FILE_MSG", {path, SystemErrorText(error)});
-    }
+    if (count < 0 && errno == EISDIR) throw Error("$lang_messages.ERROR_FILE_IS_DIRECTORY", {path});
+    if (count < 0) throw Error("$lang_messages.ERROR_READ_FILE_MSG", {path, SystemErrorText(errno)});
     length += count;
   }
-  close(file);
   data.resize(length);
   return data;
 }

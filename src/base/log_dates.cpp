@@ -159,14 +159,12 @@ Date ReadAnyDate(LogText text) {
     if (size_t digits = text.CountDigits(i)) {
       int number = text.Number(i, std::min<size_t>(digits, 9));
       i += digits;
-      if (date.day != unknown && date.month != unknown) {
-        if (digits <= 2 && text[i] == ':' && IsDigit(text[i + 1])) {  // the time, with the year behind it
-          i = text.text.find(' ', i);
-          continue;
-        }
+      const bool isYearLeft = date.day != unknown && date.month != unknown;
+      const bool isHour = digits <= 2 && text[i] == ':' && IsDigit(text[i + 1]);
+      if (isYearLeft && isHour) {
+        i = text.text.find(' ', i);  // the year stands behind the time
+      } else if (isYearLeft || number >= 32) {
         date.year = number < 30 ? 2000 + number : number < 100 ? 1900 + number : number;
-      } else if (number >= 32) {
-        date.year = number < 100 ? 1900 + number : number;
       } else {
         const bool isDottedDay = text[i] == '.' && date.year == unknown && date.day == unknown;
         (date.month != unknown || isDottedDay ? date.day : date.month) = number;

@@ -23,6 +23,8 @@ CfgComments::CfgComments(std::string_view text) {
   const std::string noSource;
   CfgTokenizer words(text, noSource);
 
+  // What stands in front of the current word: the end of the last one's line is its comment, the lines below that are
+  // one of the node at the path.
   auto takeLines = [&](std::string Comment::*place, const std::string& path) {
     std::string_view before = words.TextBefore();
     const std::string_view behind = before.data() == text.data() ? std::string_view() : TakeLine(before);

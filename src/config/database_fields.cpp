@@ -1,5 +1,7 @@
 #include "config/database_fields.h"
 
+#include <algorithm>
+#include <iterator>
 #include <string>
 
 #include "base/errors.h"
@@ -64,6 +66,45 @@ const char* IntegerTypeName(int bits) {
   }
 }
 
+// The fields of the table of sessions.
+struct SessionColumn {
+  std::string_view name;
+  int DatabaseFieldNumbers::*number;
+};
+constexpr SessionColumn sessionColumns[] = {
+    {"ssession_duration", &DatabaseFieldNumbers::ssessionDuration},
+    {"ssession_id", &DatabaseFieldNumbers::ssessionId},
+    {"ssession_users", &DatabaseFieldNumbers::ssessionUsers},
+    {"ssession_date_time", &DatabaseFieldNumbers::ssessionDateTime},
+    {"ssession_begin", &DatabaseFieldNumbers::ssessionBegin},
+    {"ssession_end", &DatabaseFieldNumbers::ssessionEnd},
+    {"ssession_page", &DatabaseFieldNumbers::ssessionPage},
+    {"ssession_user", &DatabaseFieldNumbers::ssessionUser},
+    {"ssession_events", &DatabaseFieldNumbers::ssessionEvents},
+    {"ssessions", &DatabaseFieldNumbers::ssessions},
+    {"ssession_entrances", &DatabaseFieldNumbers::ssessionEntrances},
+    {"ssession_exits", &DatabaseFieldNumbers::ssessionExits},
+};
+
+// All others have the role of the log field that they show.
+struct Role {
+  int LogFieldNumbers::*logField;
+  int DatabaseFieldNumbers::*number;
+  bool uniqueToo;  // also a field that counts distinct values
+};
+constexpr Role roles[] = {
+    {&LogFieldNumbers::page, &DatabaseFieldNumbers::page, true},
+    {&LogFieldNumbers::dateTime, &DatabaseFieldNumbers::dateTime, true},
+    {&LogFieldNumbers::host, &DatabaseFieldNumbers::host, false},
+    {&LogFieldNumbers::dayOfWeek, &DatabaseFieldNumbers::dayOfWeek, true},
+    {&LogFieldNumbers::weekOfYear, &DatabaseFieldNumbers::weekOfYear, true},
+    {&LogFieldNumbers::hourOfDay, &DatabaseFieldNumbers::hourOfDay, true},
+    {&LogFieldNumbers::sessionPage, &DatabaseFieldNumbers::sessionPage, false},
+    {&LogFieldNumbers::sessionVisitorId, &DatabaseFieldNumbers::sessionVisitorId, false},
+    {&LogFieldNumbers::sessionId, &DatabaseFieldNumbers::sessionId, true},
+    {&LogFieldNumbers::sessionEvent, &DatabaseFieldNumbers::sessionEvent, true},
+};
+
 }  // namespace
 
 void DatabaseFieldDef::Load(Profile& itsProfile) {
@@ -115,54 +156,16 @@ int DatabaseFieldSet::FindField(std::string_view name) const {
 }
 
 void DatabaseFieldSet::FindNumbers(const LogFieldSet& logFields) {
-  struct SessionColumn {
-    const char* name;
-    int DatabaseFieldNumbers::*number;
-  };
-  constexpr SessionColumn sessionColumns[] = {
-      {"ssession_duration", &DatabaseFieldNumbers::ssessionDuration},
-      {"ssession_id", &DatabaseFieldNumbers::ssessionId},
-      {"ssession_users", &DatabaseFieldNumbers::ssessionUsers},
-      {"ssession_date_time", &DatabaseFieldNumbers::ssessionDateTime},
-      {"ssession_begin", &DatabaseFieldNumbers::ssessionBegin},
-      {"ssession_end", &DatabaseFieldNumbers::ssessionEnd},
-      {"ssession_page", &DatabaseFieldNumbers::ssessionPage},
-      {"ssession_user", &DatabaseFieldNumbers::ssessionUser},
-      {"ssession_events", &DatabaseFieldNumbers::ssessionEvents},
-      {"ssessions", &DatabaseFieldNumbers::ssessions},
-      {"ssession_entrances", &DatabaseFieldNumbers::ssessionEntrances},
-      {"ssession_exits", &DatabaseFieldNumbers::ssessionExits},
-  };
-  struct Role {
-    int LogFieldNumbers::*logField;
-    int DatabaseFieldNumbers::*number;
-    bool uniqueToo;  // also a field that counts distinct values
-  };
-  constexpr Role roles[] = {
-      {&LogFieldNumbers::page, &DatabaseFieldNumbers::page, true},
-      {&LogFieldNumbers::dateTime, &DatabaseFieldNumbers::dateTime, true},
-      {&LogFieldNumbers::host, &DatabaseFieldNumbers::host, false},
-      {&LogFieldNumbers::dayOfWeek, &DatabaseFieldNumbers::dayOfWeek, true},
-      {&LogFieldNumbers::weekOfYear, &DatabaseFieldNumbers::weekOfYear, true},
-      {&LogFieldNumbers::hourOfDay, &DatabaseFieldNumbers::hourOfDay, true},
-      {&LogFieldNumbers::sessionPage, &DatabaseFieldNumbers::sessionPage, false},
-      {&LogFieldNumbers::sessionVisitorId, &DatabaseFieldNumbers::sessionVisitorId, false},
-      {&LogFieldNumbers::sessionId, &DatabaseFieldNumbers::sessionId, true},
-      {&LogFieldNumbers::sessionEvent, &DatabaseFieldNumbers::sessionEvent, true},
-  };
   numbers = {};
   const LogFieldNumbers& logNumbers = logFields.Numbers();
   for (int i = 0; i < static_cast<int>(fields.size()); i++) {
     const DatabaseFieldDef& field = *fields[i];
     if (field.IsEntriesField()) numbers.entries = i;
-    bool isSessionColumn = false;
-    for (const SessionColumn& column : sessionColumns) {
-      if (std::string_view(column.name) != field.GetName()) continue;
-      numbers.*column.number = i;
-      isSessionColumn = true;
+    const auto column = std::ranges::find(sessionColumns, std::string_view(field.GetName()), &SessionColumn::name);
+    if (column != std::end(sessionColumns)) {
+      numbers.*column->number = i;
+      continue;  // it names the log field of its source, which has the role
     }
-    // Session columns name the log field that their source has; the role belongs to the source.
-    if (isSessionColumn) continue;
     int logField = logFields.FindField(field.GetLogFieldName());
     if (logField == -1) continue;
     for (const Role& role : roles) {
@@ -175,13 +178,8 @@ void DatabaseFieldSet::FindNumbers(const LogFieldSet& logFields) {
 }
 
 bool DatabaseFieldSet::IsSessionField(int n) const {
-  const DatabaseFieldNumbers& s = numbers;
-  for (int column :
-       {s.ssessionDuration, s.ssessionId, s.ssessionUsers, s.ssessionDateTime, s.ssessionBegin, s.ssessionEnd,
-        s.ssessionPage, s.ssessionUser, s.ssessionEvents, s.ssessions, s.ssessionEntrances, s.ssessionExits}) {
-    if (n != -1 && n == column) return true;
-  }
-  return false;
+  const auto isField = [&](const SessionColumn& column) { return numbers.*column.number == n; };
+  return n != -1 && std::ranges::any_of(sessionColumns, isField);
 }
 
 const DatabaseFieldSet& GetDatabaseFieldSet(RunContext& ctx) {

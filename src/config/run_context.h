@@ -13,8 +13,8 @@
 class ConfigNode;
 class ProcessState;
 
-// What the folders after base/ keep for each context. Such a folder derives its own struct,
-// gives it a `static constexpr ContextSlot slot` and reaches it with RunContext::State<T>().
+// What the folders of src/ keep for each context. Such a folder derives its own struct, gives it a `static constexpr
+// ContextSlot slot` and reaches it with RunContext::State<T>().
 enum class ContextSlot {
   Config,
   Fields,
@@ -34,8 +34,8 @@ class FolderState {
   virtual ~FolderState() = default;
 };
 
-// The state of one thread of program logic; nearly every operation takes it first. Never shared
-// between threads: a thread builds its own, over a ProcessState of its own.
+// The state of one thread of program logic. Never shared between threads: a thread builds its own, over a ProcessState
+// of its own. A function takes it only where none of its arguments knows it, as nodes, profiles and databases do.
 class RunContext {
  public:
   explicit RunContext(ProcessState& state);

@@ -51,6 +51,31 @@ void AddPair(LocalFileTable& table, uint32_t above, uint32_t below) {
   WriteIntCell(row, table.GetColumn(Below), below);
 }
 
+// Adds each item from `first` on, with the one right above it. Returns those that are stored for log entries.
+std::vector<uint32_t> AddSubitems(LocalFileTable& subitems, ItemNums& items, const ItemLevels& levels, uint32_t first) {
+  std::vector<uint32_t> stored;
+  ItemsAbove itemsAbove(items, levels);
+  const uint32_t last = items.GetNumItems();
+  for (uint32_t item = first; item <= last; item++) {
+    if (item % itemsBetweenSafePoints == 0) StopIfCancelled();
+    AddPair(subitems, itemsAbove.Find(item), item);
+    if (itemsAbove.IsStored()) stored.push_back(item);
+  }
+  items.ReleaseMemory();
+  return stored;
+}
+
+// Adds each item with itself, and with all items above it.
+void AddBottomLevelItems(LocalFileTable& bottomLevelItems, const ItemTree& tree, const std::vector<uint32_t>& items) {
+  for (uint32_t item : items) {
+    AddPair(bottomLevelItems, item, item);
+    for (uint32_t above = item; above != root;) {
+      above = tree.GetItemAbove(above);
+      AddPair(bottomLevelItems, above, item);
+    }
+  }
+}
+
 }  // namespace
 
 void UpdateHierarchy(DatabaseFiles& files, const Hierarchy& hierarchy) {
@@ -74,22 +99,9 @@ void UpdateHierarchy(DatabaseFiles& files, const Hierarchy& hierarchy) {
         NewLocalFileTable(files, {{.name = "superitem"}, {.name = "bottomlevelitem"}}, hierarchy.bottomLevelItems);
   }
 
-  std::vector<uint32_t> stored;
-  ItemsAbove itemsAbove(items, hierarchy.levels);
-  for (uint32_t item = static_cast<uint32_t>(mark.covered) + 1; item <= numItems; item++) {
-    if (item % itemsBetweenSafePoints == 0) StopIfCancelled();
-    AddPair(*subitems, itemsAbove.Find(item), item);
-    if (itemsAbove.IsStored()) stored.push_back(item);
-  }
-  items.ReleaseMemory();
-  const ItemTree tree(*subitems);
-  for (uint32_t item : stored) {
-    AddPair(*bottomLevelItems, item, item);
-    for (uint32_t above = item; above != root;) {
-      above = tree.GetItemAbove(above);
-      AddPair(*bottomLevelItems, above, item);
-    }
-  }
+  const std::vector<uint32_t> stored =
+      AddSubitems(*subitems, items, hierarchy.levels, static_cast<uint32_t>(mark.covered) + 1);
+  AddBottomLevelItems(*bottomLevelItems, ItemTree(*subitems), stored);
 
   mark.covered = numItems;
   mark.tableRows = bottomLevelItems->GetNumRows();

@@ -202,23 +202,26 @@ std::string FtpControlClient::StartTransfer(const std::string& command, uint64_t
   return "";
 }
 
+// "227 Entering Passive Mode (192,0,2,5,19,137)" stands for port 19 * 256 + 137, "229 ... (|||5001|)" for 5001. Any
+// other number is none.
+unsigned ReadDataPort(std::string_view answer, bool isIPv6) {
+  std::vector<unsigned> numbers;
+  const char* const end = answer.data() + answer.size();
+  for (const char* at = answer.data() + std::min(answer.find('('), answer.size()); at < end;) {
+    unsigned number;
+    const auto [next, error] = std::from_chars(at, end, number);
+    if (error == std::errc()) numbers.push_back(number);
+    at = std::max(next, at + 1);
+  }
+  if (isIPv6) return numbers.size() == 1 ? numbers[0] : 0;
+  return numbers.size() == 6 ? numbers[4] * 256 + numbers[5] : 0;
+}
+
 // Only the port comes from the answer: its address may be that of a network behind the server, or anybody's.
 void FtpControlClient::ConnectForData() {
   const SocketAddress server = GetRemoteEnd(control->Descriptor());
   const std::string answer = Send(server.isIPv6 ? "EPSV" : "PASV", {"22"});
-  // "(192,0,2,5,19,137)" stands for port 19 * 256 + 137, "(|||5001|)" for 5001.
-  std::vector<unsigned> numbers;
-  for (const char *at = answer.data() + std::min(answer.find('('), answer.size()), *end = answer.data() + answer.size();
-       at < end; at++) {
-    unsigned number;
-    auto [next, error] = std::from_chars(at, end, number);
-    if (error != std::errc()) continue;
-    numbers.push_back(number);
-    at = next;
-  }
-  unsigned port = 0;
-  if (server.isIPv6 && numbers.size() == 1) port = numbers[0];
-  if (!server.isIPv6 && numbers.size() == 6) port = numbers[4] * 256 + numbers[5];
+  const unsigned port = ReadDataPort(answer, server.isIPv6);
   if (port == 0 || port > 65535) {
     Disconnect();
     throw Error("$lang_messages.ERROR_UNEXPECTED_SERVER_RESPONSE", {address.GetServerName(), answer});

@@ -73,7 +73,9 @@ class HttpGetClient : public RemoteFileClient {
 
   // Asks for a range such as "0-0", or for the whole file, also where the server says that it lies now.
   Response Get(const std::string& path, const std::string& range);
-  Response Send(const ServerAddress& place, const std::string& range);
+  Response Ask(const ServerAddress& place, const std::string& range);
+  void SendRequest(const ServerAddress& place, const std::string& range);
+  Response ReadHead();
   ServerAddress FollowRedirection(const ServerAddress& place, const std::string& location);
   void CheckAnswer(const std::string& path, const Response& response);
   void StartNextChunk();
@@ -100,13 +102,18 @@ bool HttpGetClient::MayHavePassword(const ServerAddress& place) const {
   return place.host == address.host && (place.port == address.port || isSecureTwin);
 }
 
-Response HttpGetClient::Send(const ServerAddress& place, const std::string& range) {
+Response HttpGetClient::Ask(const ServerAddress& place, const std::string& range) {
   socket = std::make_unique<PISocket>(ConnectToPort(place.host, place.port));
   static_cast<Patience&>(*socket) = patience;
   if (place.scheme == "https") {
     const std::string reason = socket->StartTLS(place.host);
     if (!reason.empty()) throw Error("$lang_messages.ERROR_TLS", {place.GetServerName(), reason});
   }
+  SendRequest(place, range);
+  return ReadHead();
+}
+
+void HttpGetClient::SendRequest(const ServerAddress& place, const std::string& range) {
   std::string request = "GET " + EncodePath(place.pathname) + " HTTP/1.1\r\nHost: " + place.GetHostAndPort();
   request += "\r\nUser-Agent: Korvane\r\nAccept-Encoding: identity\r\nConnection: close\r\n";
   if (!range.empty()) request += "Range: bytes=" + range + "\r\n";
@@ -115,7 +122,9 @@ Response HttpGetClient::Send(const ServerAddress& place, const std::string& rang
     request += "Authorization: Basic " + EncodeBase64(address.username + ":" + address.password) + "\r\n";
   }
   if (!socket->WriteBytes(request + "\r\n")) RaiseLost(socket->DescribeEnd());
+}
 
+Response HttpGetClient::ReadHead() {
   size_t length = 0;
   const auto readLine = [&] {
     std::string line = ReadLine();
@@ -158,10 +167,10 @@ Response HttpGetClient::Get(const std::string& path, const std::string& range) {
   constexpr int mostRedirections = 5;
   ServerAddress place = address;
   place.pathname = path;
-  Response response = Send(place, range);
+  Response response = Ask(place, range);
   for (int i = 0; i < mostRedirections && response.status / 100 == 3 && !response.Get("location").empty(); i++) {
     place = FollowRedirection(place, response.Get("location"));
-    response = Send(place, range);
+    response = Ask(place, range);
   }
   // The server may be overloaded, or start just now.
   if (response.status / 100 == 5) RaiseLost(response.statusLine);

@@ -45,7 +45,11 @@ class SftpClient : public RemoteFileClient {
   static constexpr size_t usualRead = 256 << 10;
   static constexpr size_t sizeOfAnswer = 100;  // around what it says
 
+  enum class End { Done, Closed, Silent };
+
   void Run(const std::function<void()>& work);
+  End AwaitEnd(const std::future<void>& result);
+  uint64_t NotePace(size_t more = 0);
   void SetOptions();
   std::string GetFingerprint() const;
   void CheckHostKey();
@@ -62,6 +66,8 @@ class SftpClient : public RemoteFileClient {
 
   int connection = -1;                 // that of the session
   std::atomic<uint64_t> answered = 0;  // bytes of the server's answers, in the thread of Run
+  uint64_t noted = 0;                  // how many of them NotePace has seen, and when
+  std::chrono::steady_clock::time_point lastNote;
   ssh_session session = nullptr;
   sftp_session sftp = nullptr;
 
@@ -78,44 +84,54 @@ class SftpClient : public RemoteFileClient {
 // The library waits for ever where a server falls silent. So it works in a thread of its own, and closing the
 // connection sets it free.
 void SftpClient::Run(const std::function<void()>& work) {
-  using namespace std::chrono;
   std::packaged_task<void()> task([&] {
     if (isAbandoned) FinishFile();
     work();
   });
   std::future<void> result = task.get_future();
+  lastNote = std::chrono::steady_clock::now();
   std::thread worker = StartThread([&task] { task(); });
-  auto lastAnswer = steady_clock::now(), lastOpen = lastAnswer, lastLook = lastAnswer;
-  uint64_t answeredBefore = answered;
-  const auto notePace = [&](uint64_t bytes) {
-    if (patience.pace) patience.pace->Note(steady_clock::now() - lastLook, bytes);
-    lastLook = steady_clock::now();
-  };
-  bool isSilent = false, isClosed = false;
+  End end;
   try {
-    while (!isSilent && !isClosed && result.wait_for(milliseconds(100)) != std::future_status::ready) {
-      char next;
-      const auto now = steady_clock::now();
-      const uint64_t news = answered - answeredBefore;
-      answeredBefore += news;
-      if (news > 0) lastAnswer = now;
-      notePace(news);
-      if (recv(connection, &next, 1, MSG_PEEK | MSG_DONTWAIT) != 0) lastOpen = now;
-      isSilent = now - lastAnswer >= seconds(patience.timeoutSeconds) || (patience.pace && patience.pace->IsOver());
-      isClosed = now - lastOpen > seconds(1);  // the library has had time to see it
-      if (patience.whenIdle) patience.whenIdle();
-    }
+    end = AwaitEnd(result);
   } catch (...) {
     shutdown(connection, SHUT_RDWR);
     worker.join();
     throw;
   }
-  if (isSilent || isClosed) shutdown(connection, SHUT_RDWR);
+  if (end != End::Done) shutdown(connection, SHUT_RDWR);
   worker.join();
-  notePace(answered - answeredBefore + sizeOfAnswer);
+  NotePace(sizeOfAnswer);
   result.get();
-  if (isClosed) RaiseLost(GetError());
-  if (isSilent) RaiseLost(patience.DescribeSilence());
+  if (end == End::Closed) RaiseLost(GetError());
+  if (end == End::Silent) RaiseLost(patience.DescribeSilence());
+}
+
+// Waits for the thread of Run, as long as there is hope.
+SftpClient::End SftpClient::AwaitEnd(const std::future<void>& result) {
+  using namespace std::chrono;
+  auto lastAnswer = steady_clock::now(), lastOpen = lastAnswer;
+  while (result.wait_for(milliseconds(100)) != std::future_status::ready) {
+    char next;
+    const auto now = steady_clock::now();
+    if (NotePace() > 0) lastAnswer = now;
+    if (recv(connection, &next, 1, MSG_PEEK | MSG_DONTWAIT) != 0) lastOpen = now;
+    if (patience.whenIdle) patience.whenIdle();
+    if (now - lastOpen > seconds(1)) return End::Closed;  // the library has had time to see it
+    if (now - lastAnswer >= seconds(patience.timeoutSeconds)) return End::Silent;
+    if (patience.pace && patience.pace->IsOver()) return End::Silent;
+  }
+  return End::Done;
+}
+
+// Returns how many bytes have come since the last call.
+uint64_t SftpClient::NotePace(size_t more) {
+  const auto now = std::chrono::steady_clock::now();
+  const uint64_t news = answered - noted;
+  if (patience.pace) patience.pace->Note(now - lastNote, news + more);
+  noted += news;
+  lastNote = now;
+  return news;
 }
 
 void SftpClient::Connect() {

@@ -116,18 +116,7 @@ bool Connection::TakeHead() {
   if (std::min(end, input.size()) > longestHead) Refuse(431);
   if (end == input.npos || state != State::Reading) return false;
 
-  request = {};
-  int status = ParseRequestHead(std::string_view(input).substr(0, end + 4), request);
-  if (status == 0) status = GetBodyLength(request, bodyLength);
-  if (status == 0 && bodyLength > limits.longestBody) status = 413;
-  if (status == 0 && bodyLength > smallBody) {
-    if (limits.Hold(GetNetwork(peerAddress), bodyLength)) {
-      bodyHeld = bodyLength;
-    } else {
-      status = 503;
-    }
-  }
-  if (status != 0) {
+  if (const int status = ReadHead(std::string_view(input).substr(0, end + 4)); status != 0) {
     Refuse(status);
     return false;
   }
@@ -140,6 +129,18 @@ bool Connection::TakeHead() {
     socket.TryToSend("HTTP/1.1 100 Continue\r\n\r\n", ignored);
   }
   return true;
+}
+
+// The status by which the request is refused; 0 when it is not.
+int Connection::ReadHead(std::string_view head) {
+  request = {};
+  if (const int status = ParseRequestHead(head, request); status != 0) return status;
+  if (const int status = GetBodyLength(request, bodyLength); status != 0) return status;
+  if (bodyLength > limits.longestBody) return 413;
+  if (bodyLength <= smallBody) return 0;
+  if (!limits.Hold(GetNetwork(peerAddress), bodyLength)) return 503;
+  bodyHeld = bodyLength;
+  return 0;
 }
 
 void Connection::ReleaseBody() {

@@ -69,6 +69,7 @@ class Connection {
   bool Receive();
   bool TakeRequest();
   bool TakeHead();
+  int ReadHead(std::string_view head);
   void Refuse(int status);
   bool ReadMoreOfFile();
   void ReleaseBody();

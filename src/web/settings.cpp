@@ -82,32 +82,33 @@ void LockSettings(RunContext& ctx, std::string_view profile) {
 
 void ApplySettings(RunContext& ctx, const AddressFields& form, std::string_view groups) {
   WebState& web = ctx.State<WebState>();
-  AddressFields& inFile = web.settings.shown;
-  bool keptOthers = false, replacedOthers = false;
+  AddressFields& shown = web.settings.shown;
+  bool keepsOthers = false, replacesOthers = false;                  // changes since the form was made
   for (auto field = form.rbegin(); field != form.rend(); ++field) {  // the last value of a name counts
     const std::string path = ReplaceAll(field->first, "_DOT_", ".");
+    const std::string& sent = field->second;
     if (!IsPath(path) || !IsInGroup(path, groups)) continue;
-    if (std::ranges::find(inFile, path, &AddressFields::value_type::first) != inFile.end()) continue;
+    if (std::ranges::find(shown, path, &AddressFields::value_type::first) != shown.end()) continue;
     if (IsSecretName(path)) {
-      inFile.emplace_back(path, "");
-      if (!field->second.empty()) SetNodeString(ctx.processState.profile, path, EncryptText(field->second));
+      shown.emplace_back(path, "");
+      if (!sent.empty()) SetNodeString(ctx.processState.profile, path, EncryptText(sent));
       continue;
     }
-    const std::string value = GetValue(ctx, path);
-    inFile.emplace_back(path, value);
+    const std::string present = GetValue(ctx, path);
+    shown.emplace_back(path, present);
     const std::string mark = FindMark(form, path);
-    const bool isUntouched = GetMark(field->second) == mark;
-    if (isUntouched && GetMark(value) != mark) keptOthers = true;
-    if (isUntouched || value == field->second) continue;
-    if (!mark.empty() && GetMark(value) != mark) replacedOthers = true;
-    SetNodeString(ctx.processState.profile, path, field->second);
+    const bool isChangedByOthers = GetMark(present) != mark;
+    if (GetMark(sent) == mark) {  // whoever sent the form left it as it was
+      keepsOthers |= isChangedByOthers;
+    } else if (sent != present) {
+      replacesOthers |= isChangedByOthers && !mark.empty();
+      SetNodeString(ctx.processState.profile, path, sent);
+    }
   }
-  SetNodeBool(ctx.processState.volatileNode, "settings_kept", keptOthers);
-  const std::string before = GetValue(ctx, "changed_by");
-  if (before == web.answer.user) replacedOthers = false;
-  SetNodeString(ctx.processState.volatileNode, "settings_replaced",
-                !replacedOthers  ? ""
-                : before.empty() ? "?"
-                                 : before);
+  SetNodeBool(ctx.processState.volatileNode, "settings_kept", keepsOthers);
+  const std::string lastUser = GetValue(ctx, "changed_by");
+  std::string replaced;  // whose changes
+  if (replacesOthers && lastUser != web.answer.user) replaced = lastUser.empty() ? "?" : lastUser;
+  SetNodeString(ctx.processState.volatileNode, "settings_replaced", replaced);
   SetNodeString(ctx.processState.profile, "changed_by", web.answer.user);
 }

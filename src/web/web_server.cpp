@@ -160,17 +160,19 @@ void WebServer::Serve(uint64_t id, Client& client) {
   }
 }
 
+static HttpAnswer LeadToHttps(const HttpRequest& request) {
+  const std::string address = "https://" + CleanHeaderValue(request.Header("host")) + request.target;
+  HttpAnswer answer = MakePlainPage(303, "HTTPS", "This server speaks HTTPS: begin the address with https://");
+  answer.headers += "Location: " + address + "\r\n";
+  answer.closesConnection = true;
+  return answer;
+}
+
 void WebServer::Route(uint64_t id, Client& client) {
   Connection& connection = *client.connection;
   HttpRequest& request = connection.Request();
+  if (connection.IsPlain()) return connection.Answer(LeadToHttps(request));
   const bool isReading = request.method == "GET" || request.method == "HEAD";
-  if (connection.IsPlain()) {
-    const std::string address = "https://" + CleanHeaderValue(request.Header("host")) + request.target;
-    HttpAnswer answer = MakePlainPage(303, "HTTPS", "This server speaks HTTPS: begin the address with https://");
-    answer.headers += "Location: " + address + "\r\n";
-    answer.closesConnection = true;
-    return connection.Answer(std::move(answer));
-  }
   if (!isReading && request.method != "POST") {
     return connection.Answer(MakePlainPage(501, "Not Implemented", "The server does not know this kind of request."));
   }

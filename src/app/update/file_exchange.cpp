@@ -98,7 +98,8 @@ void UndoInterruptedExchange() {
   DeleteStoredFiles(program);
 }
 
-FileExchange::FileExchange(RunContext& ctx, const std::string& program) : ctx(ctx), program(program) {
+FileExchange::FileExchange(RunContext& ctx, const std::string& program)
+    : program(program), permissions(PermissionsOption(ctx, "security.log_analysis_info_directory_permissions")) {
   DeleteStoredFiles(program);
   CreateDirectoryPath(GetDirectory());
 }
@@ -114,13 +115,12 @@ FileExchange::~FileExchange() {
 
 std::string FileExchange::GetNewPath(const std::string& path) {
   const std::string newPath = GetDirectory() + "new/" + path;
-  CreateParentDirectories(newPath, PermissionsOption(ctx, "security.log_analysis_info_directory_permissions"));
+  CreateParentDirectories(newPath, permissions);
   return newPath;
 }
 
-void FileExchange::PutInPlace() {
-  const std::vector<std::string> added = ListExchangedFiles(GetDirectory() + "new/");
-  const unsigned permissions = PermissionsOption(ctx, "security.log_analysis_info_directory_permissions");
+// Keeps all that gives way, and writes down what comes: from here on UndoInterruptedExchange can restore the old state.
+void FileExchange::PrepareUndo(const std::vector<std::string>& added) {
   std::string changes = program + "\n";
   std::vector<std::string> replaced = removed;
   for (const std::string& path : added) {
@@ -139,7 +139,12 @@ void FileExchange::PutInPlace() {
   renaming.Link(program, program + ".old");
   renaming.Flush();  // the old files must be on the disk before it hears of changes
   WriteStringToFile(changes, GetChangesPath());
+}
 
+void FileExchange::PutInPlace() {
+  const std::vector<std::string> added = ListExchangedFiles(GetDirectory() + "new/");
+  PrepareUndo(added);
+  Renaming renaming;
   for (const std::string& path : added) {
     const std::string target = GetLogAnalysisInfoDirectory() + path;
     CreateParentDirectories(target, permissions);

@@ -34,8 +34,10 @@ class FileExchange {
   void Keep();
 
  private:
-  RunContext& ctx;
+  void PrepareUndo(const std::vector<std::string>& added);
+
   const std::string program;
+  const unsigned permissions;  // of new directories
   std::vector<std::string> removed;
 };
 

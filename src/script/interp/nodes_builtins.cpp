@@ -268,7 +268,7 @@ static Value OverlayNode(Call& call) {
 
 static Value RenameNode(Call& call) {
   ConfigNode* node = call.Node(0);
-  GetHeight(node);
+  GetHeight(node);  // reads what lies in files, which have the old name
   node->SetName(call.Text(1));
   return {};
 }

@@ -103,7 +103,7 @@ void MySQLConnection::Connect() {
 }
 
 void MySQLConnection::SetOptions() {
-  const unsigned longestSilence = server.timeout, longestGreeting = std::min(longestSilence, 30u), on = 1;
+  const unsigned longestSilence = server.timeout, longestGreeting = std::min(longestSilence, 30u);
   mysql_options(connection, MYSQL_OPT_CONNECT_TIMEOUT, &longestGreeting);
   mysql_options(connection, MYSQL_OPT_READ_TIMEOUT, &longestSilence);
   mysql_options(connection, MYSQL_OPT_WRITE_TIMEOUT, &longestSilence);
@@ -120,7 +120,12 @@ void MySQLConnection::SetOptions() {
                 "set session sql_mode = 'STRICT_ALL_TABLES,NO_ENGINE_SUBSTITUTION', autocommit = 1, "
                 "sql_select_limit = 18446744073709551615, sql_safe_updates = 0, lock_wait_timeout = 300, "
                 "wait_timeout = 86400, net_read_timeout = 600, net_write_timeout = 600");
+  OfferTextToLoad();
+}
 
+// Whatever file of this machine the server asks for, it gets `textToLoad`, and that only while Load runs.
+void MySQLConnection::OfferTextToLoad() {
+  const unsigned on = 1;
   mysql_options(connection, MYSQL_OPT_LOCAL_INFILE, &on);
   mysql_set_local_infile_handler(
       connection,

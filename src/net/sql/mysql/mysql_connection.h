@@ -26,6 +26,7 @@ class MySQLConnection : public SQLConnection {
   void Connect();
   void SelectDatabase(Mode mode);
   void SetOptions();
+  void OfferTextToLoad();
   bool Send(std::string_view statement);  // false: see the last error
 
   st_mysql* connection;
