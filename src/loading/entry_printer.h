@@ -6,6 +6,8 @@
 
 #include "loading/entry_sink.h"
 
+class Profile;
+
 // Prints every accepted entry as one delimited line on the standard output, with a column for each database field.
 class EntryPrinter : public EntrySink {
  public:

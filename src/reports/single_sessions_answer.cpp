@@ -1,6 +1,7 @@
 #include "reports/single_sessions_answer.h"
 
 #include "base/dates.h"
+#include "config/config_node.h"
 #include "config/database_fields.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
