@@ -3,6 +3,7 @@
 #include <signal.h>
 
 #include <chrono>
+#include <cstdlib>
 
 #include "base/directories.h"
 #include "base/errors.h"
@@ -64,7 +65,7 @@ std::string FetchNews(Profile& merged) {
   const bool isPage = merged.GetContext().processState.servesVisitor;
   const auto begin = Clock::now();
   const auto isOld = [&](const LastTask& last) {
-    return !last.isRunning && last.ended < time(nullptr) - secondsBetweenLooks;
+    return !last.isRunning && std::abs(time(nullptr) - last.ended) > secondsBetweenLooks;  // clocks are set back, too
   };
   if (isOld(FindLastTask(merged))) {
     const FileLock lock = LockStart(merged, "news_lock");

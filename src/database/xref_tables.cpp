@@ -19,6 +19,11 @@
 #include "engine/tables/table_directory.h"
 #include "engine/tables/xref_totals.h"
 
+struct SpareTotals::Room {
+  std::map<std::string, XrefTotals> totals;  // by table
+  std::map<uint32_t, SetItems> items;        // by the place of the column in the rows, for all tables that have it
+};
+
 namespace {
 
 constexpr size_t mostMergedRows = 1 << 20;  // that are in memory at a time
@@ -91,11 +96,12 @@ std::unique_ptr<LocalFileTable> NewXrefTable(DatabaseFiles& files, const XrefTab
 class TotalsWriter {
  public:
   TotalsWriter(const XrefTable& xref, LocalFileTable& table)
-      : members(GetMembers(xref)), table(table), setsOfOne(members.size()) {}
+      : members(GetMembers(xref)), table(table), setsOfOne(members.size()), setsOfTotals(members.size()) {}
 
   void Write(const XrefTotals& totals) {
     constexpr size_t rowsAtOnce = 1024;
-    recentSets = std::min<size_t>(std::bit_ceil(totals.GetNumTotals()), 1 << 20);
+    recentSets = std::min<size_t>(std::bit_ceil(totals.GetNumTotals()), 1 << 18);
+    for (std::vector<uint32_t>& sets : setsOfTotals) sets.clear();
     for (size_t first = 0; first < totals.GetNumTotals(); first += rowsAtOnce) {
       const size_t end = std::min(first + rowsAtOnce, totals.GetNumTotals());
       char* rows = table.AddRows(end - first);
@@ -118,7 +124,10 @@ class TotalsWriter {
     if (member.kind == Member::Key) {
       WriteIntCell(row, column, totals.GetKey(total, member.place));
     } else if (member.kind == Member::Set) {
-      WriteIntCell(row, column, AddSet(col, totals.GetSet(total, member.place)));
+      const size_t owner = totals.GetOwnerOfSets(total);
+      const bool isOwner = owner == total;
+      setsOfTotals[col].push_back(isOwner ? AddSet(col, totals.GetSet(total, member.place)) : setsOfTotals[col][owner]);
+      WriteIntCell(row, column, setsOfTotals[col].back());
     } else if (column.type == tct_float) {
       WriteCell(row, column, totals.GetFloat(total, member.place));
     } else {
@@ -138,8 +147,9 @@ class TotalsWriter {
 
   const std::vector<Member> members;
   LocalFileTable& table;
-  std::vector<std::vector<SetOfOne>> setsOfOne;  // by column and value
-  size_t recentSets = 0;                         // that each column remembers at least
+  std::vector<std::vector<SetOfOne>> setsOfOne;     // by column and value
+  size_t recentSets = 0;                            // that each column remembers at least
+  std::vector<std::vector<uint32_t>> setsOfTotals;  // by column, of the totals that are being written
 };
 
 // The levels of the keys.
@@ -164,19 +174,27 @@ Trees OpenTrees(DatabaseFiles& files, const XrefTable& xref) {
 class RowMerger {
  public:
   RowMerger(const XrefTable& xref, LocalFileTable& table)
-      : members(GetMembers(xref)), table(table), columns(MakeXrefColumns(xref, table)), totals(OfTotals(columns)) {}
+      : members(GetMembers(xref)),
+        table(table),
+        columns(MakeXrefColumns(xref, table)),
+        totals(OfTotals(columns)),
+        itemsOfSets(columns.sets.size()) {}
 
   // The rows with the same keys are in the same part.
   const XrefTotals& MergePart(size_t part, size_t numParts) {
     totals.Clear();
+    for (SetItems& items : itemsOfSets) items.Clear();
+    uint32_t numRows = 0;
     ForEachBlock(table, {}, [&](const char* row, rownum_t first, size_t count) {
       for (rownum_t i = first; i < first + count; i++, row += table.GetRowSize()) {
         if (numParts > 1 && HashKeys(row) % numParts != part) continue;
         totals.AddRows(row, table.GetRowSize(), 1);
-        AddSets(i, totals.GetTotalsOfLastRows()[0]);
+        AddSets(i, numRows++);
       }
     });
-    totals.Finish({});
+    std::vector<SetItems*> sets;
+    for (SetItems& items : itemsOfSets) sets.push_back(&items);
+    totals.Finish({}, sets);
     return totals;
   }
 
@@ -186,14 +204,14 @@ class RowMerger {
     for (const TableColumn& key : columns.keys) hash = (hash ^ ReadIntCell(row, key)) * 0x9E3779B97F4A7C15u;
     return hash >> 32;
   }
-  void AddSets(rownum_t row, uint32_t total) {
+  void AddSets(rownum_t row, uint32_t addedRow) {
     for (colnum_t col = 0; col < members.size(); col++) {
       if (members[col].kind != Member::Set) continue;
       IntegerLists& lists = table.GetSetColumnIntegerLists(col);
       IntegerLists::Cursor cursor;
       int32_t value = lists.GetFirst(table.GetSetCellListNum(row, col), cursor);
       for (; value != IntegerLists::endOfList; value = lists.GetNext(cursor))
-        totals.AddToSet(members[col].place, total, value);
+        itemsOfSets[members[col].place].Add(addedRow, value);
     }
   }
   static XrefColumns OfTotals(XrefColumns columns) {
@@ -205,6 +223,7 @@ class RowMerger {
   LocalFileTable& table;
   XrefColumns columns;
   XrefTotals totals;
+  std::vector<SetItems> itemsOfSets;
 };
 
 std::string GetNameWhileMerging(const XrefTable& xref) {
@@ -248,8 +267,8 @@ class GrowingTable {
   bool HasLevels() const { return xref.hasLevels; }
 
   // Any thread can do so.
-  void Write(XrefTotals& totals) {
-    totals.Finish(trees.ofKeys);
+  void Write(XrefTotals& totals, const std::vector<SetItems*>& itemsOfSets) {
+    totals.Finish(trees.ofKeys, itemsOfSets);
     if (totals.HasUnknownItems()) throw Error("$lang_messages.ERROR_ENTRIES_DAMAGED", {xref.profile});
     {
       std::lock_guard lock(writing);
@@ -316,48 +335,63 @@ class DayEnds {
 // Adds up rows for several tables, and writes totals when they take too much memory.
 class RowAdder {
  public:
-  RowAdder(GrowingTables& tables, size_t mostMemory, SpareTotals* spare) : mostMemory(mostMemory), spare(spare) {
+  RowAdder(GrowingTables& tables, size_t mostMemory, SpareTotals& spare)
+      : mostMemory(mostMemory), spare(spare), room(spare.Take(tables[0]->GetName())), firstTable(tables[0]->GetName()) {
     for (const auto& table : tables) {
-      parts.push_back({*table, spare ? spare->Take(table->GetName()) : std::make_unique<XrefTotals>()});
-      parts.back().totals->Begin(table->GetColumns());
+      Part& part = parts.emplace_back(*table, room->totals[table->GetName()]);
+      part.totals.Begin(table->GetColumns());
+      for (const TableColumn& column : table->GetColumns().sets) {
+        part.itemsOfSets.push_back(&room->items[column.offset]);
+        columnsOfSets[column.offset] = column;
+      }
     }
+    ClearItems();
   }
-  ~RowAdder() {
-    for (Part& part : parts) {
-      if (spare) spare->GiveBack(part.table.GetName(), std::move(part.totals));
-    }
-  }
+  ~RowAdder() { spare.GiveBack(firstTable, std::move(room)); }
 
   void Add(const char* rows, size_t rowSize, size_t count) {
+    for (const auto& [offset, column] : columnsOfSets) {
+      SetItems& items = room->items[offset];
+      for (size_t i = 0; i < count; i++)
+        items.Add(numRows + i, static_cast<uint32_t>(ReadIntCell(rows + i * rowSize, column)));
+    }
+    numRows += count;
     constexpr size_t rowsAtOnce = 256;  // that stay in the processor's nearest cache for all tables
     for (size_t first = 0; first < count; first += rowsAtOnce) {
       for (Part& part : parts)
-        part.totals->AddRows(rows + first * rowSize, rowSize, std::min(rowsAtOnce, count - first));
+        part.totals.AddRows(rows + first * rowSize, rowSize, std::min(rowsAtOnce, count - first));
     }
-    while (true) {
-      size_t used = 0;
-      for (const Part& part : parts) used += part.GetMemoryUsed();
-      if (used <= mostMemory) return;
-      std::ranges::max_element(parts, {}, &Part::GetMemoryUsed)->Write();
-    }
+    size_t used = 0;
+    for (const Part& part : parts) used += part.GetMemoryUsed();
+    if (used > mostMemory) WriteAll();
   }
   void WriteAll() {
-    for (Part& part : parts) part.Write();
+    for (Part& part : parts) part.table.Write(part.totals, part.itemsOfSets);
+    ClearItems();
   }
 
  private:
   struct Part {
     GrowingTable& table;
-    std::unique_ptr<XrefTotals> totals;
+    XrefTotals& totals;
+    std::vector<SetItems*> itemsOfSets{};
 
     // Those of levels come later, and are several times as many.
-    size_t GetMemoryUsed() const { return totals->GetMemoryUsed() * (table.HasLevels() ? 6 : 1); }
-    void Write() { table.Write(*totals); }
+    size_t GetMemoryUsed() const { return totals.GetMemoryUsed() * (table.HasLevels() ? 6 : 1); }
   };
 
+  void ClearItems() {
+    for (auto& [offset, items] : room->items) items.Clear();
+    numRows = 0;
+  }
+
   const size_t mostMemory;
-  SpareTotals* const spare;
+  SpareTotals& spare;
+  std::unique_ptr<SpareTotals::Room> room;
+  const std::string firstTable;
   std::vector<Part> parts;
+  std::map<uint32_t, TableColumn> columnsOfSets;  // by their place in the rows
+  uint32_t numRows = 0;                           // that are not written yet
 };
 
 // Many rows are added up in several parts at once. A key can have a row from each of them.
@@ -376,7 +410,7 @@ std::vector<RowRange> DivideRows(RowRange all, rownum_t mostParts) {
 
 // Adds the totals of these rows of the main table.
 void AddRowsTo(LocalFileTable& mainTable, RowRange rows, const std::string& day, GrowingTables& tables,
-               SpareTotals* spare) {
+               SpareTotals& spare) {
   constexpr size_t mostMemory = 128 << 20;
   const TableColumn* dayColumn = day.empty() ? nullptr : &mainTable.RequireColumn(day);
   const std::vector<RowRange> parts = DivideRows(rows, dayColumn ? 8 : 2);
@@ -430,18 +464,18 @@ bool HasItsSets(DatabaseFiles& files, const XrefTable& xref) {
 SpareTotals::SpareTotals() = default;
 SpareTotals::~SpareTotals() = default;
 
-std::unique_ptr<XrefTotals> SpareTotals::Take(const std::string& table) {
+std::unique_ptr<SpareTotals::Room> SpareTotals::Take(const std::string& firstTable) {
   std::lock_guard lock(mutex);
-  std::vector<std::unique_ptr<XrefTotals>>& ofTable = spare[table];
-  if (ofTable.empty()) return std::make_unique<XrefTotals>();
-  std::unique_ptr<XrefTotals> totals = std::move(ofTable.back());
-  ofTable.pop_back();
-  return totals;
+  std::vector<std::unique_ptr<Room>>& rooms = spare[firstTable];
+  if (rooms.empty()) return std::make_unique<Room>();
+  std::unique_ptr<Room> room = std::move(rooms.back());
+  rooms.pop_back();
+  return room;
 }
 
-void SpareTotals::GiveBack(const std::string& table, std::unique_ptr<XrefTotals> totals) {
+void SpareTotals::GiveBack(const std::string& firstTable, std::unique_ptr<Room> room) {
   std::lock_guard lock(mutex);
-  spare[table].push_back(std::move(totals));
+  spare[firstTable].push_back(std::move(room));
 }
 
 std::string XrefTable::Describe() const {
@@ -452,6 +486,7 @@ std::string XrefTable::Describe() const {
 }
 
 void UpdateXrefTables(DatabaseFiles& files, const std::vector<const XrefTable*>& xrefs, SpareTotals* spare) {
+  SpareTotals ownSpare;
   auto mainTable = OpenLocalFileTable(files, "main_table", true);
   const rownum_t numRows = mainTable->GetNumRows();
   std::vector<UpkeepMark> marks;
@@ -467,7 +502,7 @@ void UpdateXrefTables(DatabaseFiles& files, const std::vector<const XrefTable*>&
   for (const auto& [firstRow, numbers] : lacking) {
     GrowingTables tables;
     for (size_t i : numbers) tables.push_back(std::make_unique<GrowingTable>(files, *xrefs[i], marks[i], *mainTable));
-    AddRowsTo(*mainTable, {firstRow, numRows}, xrefs[numbers[0]]->day, tables, spare);
+    AddRowsTo(*mainTable, {firstRow, numRows}, xrefs[numbers[0]]->day, tables, spare ? *spare : ownSpare);
     for (size_t i = 0; i < numbers.size(); i++) {
       tables[i]->Close(numRows);
       writeMark(numbers[i]);

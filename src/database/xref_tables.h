@@ -9,7 +9,6 @@
 #include "config/database_fields.h"
 
 class DatabaseFiles;
-class XrefTotals;
 
 // The table of a cross-reference group has a column for each field of the group. A row holds the totals for one
 // combination of items of its keys: stored items, items at any level above them, or the root for all. One combination
@@ -41,12 +40,13 @@ class SpareTotals {
  public:
   SpareTotals();
   ~SpareTotals();
-  std::unique_ptr<XrefTotals> Take(const std::string& table);
-  void GiveBack(const std::string& table, std::unique_ptr<XrefTotals> totals);
+  struct Room;  // for some tables that are made together
+  std::unique_ptr<Room> Take(const std::string& firstTable);
+  void GiveBack(const std::string& firstTable, std::unique_ptr<Room> room);
 
  private:
   std::mutex mutex;
-  std::map<std::string, std::vector<std::unique_ptr<XrefTotals>>> spare;  // by table, since their sizes differ
+  std::map<std::string, std::vector<std::unique_ptr<Room>>> spare;  // by table, since their sizes differ
 };
 
 // Brings tables up to date. Those with the same `day` can be made together, which reads the main table once.

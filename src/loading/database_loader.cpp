@@ -49,7 +49,8 @@ SQLDatabase& DatabaseLoader::Finish() {
   if (follower) follower->Finish();
   if (upload) upload->Finish(filled.GetNumRows());
   // Should the power fail soon, the log data of an update may be gone.
-  if (isUpdate) FlushChangedFiles(profile.GetMainDirectory(), begin);
+  constexpr time_t afterBuild = 60;  // after which the system has written it by itself
+  if (isUpdate) FlushChangedFiles(profile.GetMainDirectory(), begin - afterBuild);
   DatabaseInfo& info = filled.GetProfile().GetDatabaseInfo();
   info.SaveCollectedEntries(collectedEntries);
   SetNodeBool(info.GetNode(), "initial_build_done", true);

@@ -15,9 +15,10 @@ class KnownTexts {
     bool isNew;
   };
   Known Find(std::string_view text) {
-    const uint32_t hash = HashText(text);
+    const auto [first, second] = HashText64(text, seeds);
+    const uint32_t hash = static_cast<uint32_t>(first);
     // Texts of different lengths may have the same hash with any seeds.
-    const uint64_t otherHash = HashText64(text, otherSeeds) + text.size();
+    const uint64_t otherHash = second + text.size();
     const Entry* entry = slots.Find(hash, [=](const Entry& known) { return known.otherHash == otherHash; });
     if (entry) return {entry->number - 1, false};
     slots.Add({.hash = hash, .number = ++count, .otherHash = otherHash});
@@ -27,13 +28,13 @@ class KnownTexts {
   // Once there are so many it costs less to begin anew than to go on.
   bool IsFull() const { return count >= mostTexts; }
   void Clear() {
-    slots = HashSlots<Entry>();
+    slots.Clear();
     count = 0;
   }
 
  private:
-  static constexpr uint32_t mostTexts = 150'000;
-  static inline const HashSeeds otherSeeds = NewHashSeeds();
+  static constexpr uint32_t mostTexts = 60'000;
+  static inline const std::array<HashSeeds, 2> seeds = {NewHashSeeds(), NewHashSeeds()};
   struct Entry {
     uint32_t hash = 0;
     uint32_t number = 0;  // one more than the text has

@@ -100,7 +100,9 @@ TEST(XrefTotals, HoldEachCombinationOfLevelsOnce) {
     added.Clear();
     added.AddRows(packed.data(), at.rowSize, 1700);
     added.AddRows(packed.data() + 1700 * at.rowSize, at.rowSize, rows.size() - 1700);
-    added.Finish(std::vector{&pages, &days, static_cast<const ItemTree*>(nullptr)});
+    SetItems visitors;
+    for (uint32_t i = 0; i < rows.size(); i++) visitors.Add(i, rows[i].visitor);
+    added.Finish(std::vector{&pages, &days, static_cast<const ItemTree*>(nullptr)}, {&visitors});
 
     Totals totals;
     for (size_t i = 0; i < added.GetNumTotals(); i++) {

@@ -47,18 +47,22 @@ inline const HashSeeds seedsOfProcess = NewHashSeeds();
 
 }  // namespace text_hash
 
-// `ignoreCase` is for ASCII letters.
-template <bool ignoreCase = false>
-inline uint64_t HashText64(std::string_view text, const HashSeeds& seeds) {
+// Several hashes cost little more than one. `ignoreCase` is for ASCII letters.
+template <bool ignoreCase = false, size_t numHashes>
+inline std::array<uint64_t, numHashes> HashText64(std::string_view text,
+                                                  const std::array<HashSeeds, numHashes>& seeds) {
   using namespace text_hash;
   const char* p = text.data();
   size_t n = text.size();
-  uint64_t hash = seeds[0] + n;
+  std::array<uint64_t, numHashes> hashes;
+  for (size_t i = 0; i < numHashes; i++) hashes[i] = seeds[i][0] + n;
   auto add = [&](Block block) {
     auto words = std::bit_cast<std::array<uint64_t, 2>>(ignoreCase ? UpperCase(block) : block);
     __extension__ using Product = unsigned __int128;
-    Product product = static_cast<Product>(words[0] ^ hash) * (words[1] ^ seeds[1]);
-    hash = static_cast<uint64_t>(product >> 64) ^ static_cast<uint64_t>(product);
+    for (size_t i = 0; i < numHashes; i++) {
+      Product product = static_cast<Product>(words[0] ^ hashes[i]) * (words[1] ^ seeds[i][1]);
+      hashes[i] = static_cast<uint64_t>(product >> 64) ^ static_cast<uint64_t>(product);
+    }
   };
   for (; n > 16; n -= 16, p += 16) {
     Block block;
@@ -66,10 +70,10 @@ inline uint64_t HashText64(std::string_view text, const HashSeeds& seeds) {
     add(block);
   }
   add(LoadUpTo16(p, n));
-  return hash;
+  return hashes;
 }
 // Without seeds the hash is for tables in memory.
 template <bool ignoreCase = false>
 inline uint32_t HashText(std::string_view text, const HashSeeds& seeds = text_hash::seedsOfProcess) {
-  return static_cast<uint32_t>(HashText64<ignoreCase>(text, seeds));
+  return static_cast<uint32_t>(HashText64<ignoreCase>(text, std::array<HashSeeds, 1>{seeds})[0]);
 }

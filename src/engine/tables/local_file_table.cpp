@@ -74,7 +74,9 @@ std::unique_ptr<LocalFileTable> OpenLocalFileTable(DatabaseFiles& database, std:
   const std::string headerPath = directory + headerName;
   while (Table::TableExists(database, name)) {
     auto watch = std::make_unique<FileWatch>(directory);
-    TableSchema schema = ReadTableSchema(ReadWholeFile(headerPath), headerPath);
+    const std::string header = ReadWholeFile(headerPath);
+    if (header.empty()) throw Error("$lang_messages.ERROR_TABLE_DAMAGED", {name});  // as after a power failure
+    TableSchema schema = ReadTableSchema(header, headerPath);
     std::unique_ptr<LocalFileTable> table(new LocalFileTable(database, name, std::move(schema), readOnly));
     table->directoryWatch = std::move(watch);
     table->OpenRows();

@@ -14,15 +14,15 @@ uint64_t ValueOf(uint64_t number) {
 
 // Distributes the entries by one byte after the other, the lowest first. Bytes that are the same everywhere, as most
 // are in the values of a column, cost nothing.
-template <class Entry>
+template <int firstByte = 0, class Entry>
 void SortByBytes(std::vector<Entry>& entries, std::vector<Entry>& room) {
   std::array<std::array<size_t, 256>, 8> counts = {};
   for (const Entry& entry : entries) {
-    for (int byte = 0; byte < 8; byte++) counts[byte][ValueOf(entry) >> (8 * byte) & 0xFF]++;
+    for (int byte = firstByte; byte < 8; byte++) counts[byte][ValueOf(entry) >> (8 * byte) & 0xFF]++;
   }
 
   room.resize(entries.size());
-  for (int byte = 0; byte < 8; byte++) {
+  for (int byte = firstByte; byte < 8; byte++) {
     if (entries.empty() || counts[byte][ValueOf(entries[0]) >> (8 * byte) & 0xFF] == entries.size()) continue;
     std::array<size_t, 256> places;
     size_t place = 0;
@@ -43,4 +43,8 @@ void SortByValue(std::vector<SortEntry>& entries, std::vector<SortEntry>& room) 
 
 void SortNumbers(std::vector<uint64_t>& numbers, std::vector<uint64_t>& room) {
   SortByBytes(numbers, room);
+}
+
+void SortByUpperHalf(std::vector<uint64_t>& numbers, std::vector<uint64_t>& room) {
+  SortByBytes<4>(numbers, room);
 }

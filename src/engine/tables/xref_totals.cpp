@@ -1,15 +1,12 @@
 #include "engine/tables/xref_totals.h"
 
 #include <algorithm>
-#include <numeric>
 
-#include "engine/tables/sort_entries.h"
 #include "engine/tables/table_cells.h"
 
 namespace {
 
 constexpr size_t rowsAtOnce = 1024;
-constexpr uint32_t noTotal = 0xFFFFFFFF;
 
 bool IsInteger(Aggregation aggregation) {
   return aggregation == Aggregation::IntSum || aggregation == Aggregation::IntMax ||
@@ -78,7 +75,6 @@ uint32_t Hash(const uint32_t* words, size_t numWords) {
 
 void XrefTotals::Begin(XrefColumns newColumns) {
   columns = std::move(newColumns);
-  sets.resize(columns.sets.size());
   firstWords.clear();
   numWords = 0;
   nothing.clear();
@@ -102,12 +98,14 @@ void XrefTotals::Begin(XrefColumns newColumns) {
 }
 
 void XrefTotals::AddRows(const char* rows, size_t rowSize, size_t count) {
-  totalsOfRows.resize(count);
+  MakeRoomFor(count, totalsOfRows);
   for (size_t first = 0; first < count; first += rowsAtOnce, rows += rowsAtOnce * rowSize) {
     size_t here = std::min(rowsAtOnce, count - first);
+    totalsOfRows.resize(totalsOfRows.size() + here);
+    const std::span<uint32_t> totals = std::span(totalsOfRows).last(here);
     ReadKeys(rows, rowSize, here);
-    FindTotals(std::span(totalsOfRows).subspan(first, here));
-    AddNumbers(rows, rowSize, std::span(totalsOfRows).subspan(first, here));
+    FindTotals(totals);
+    AddNumbers(rows, rowSize, totals);
   }
 }
 
@@ -169,10 +167,6 @@ void XrefTotals::AddNumbers(const char* rows, size_t rowSize, std::span<const ui
       }
     }
   }
-  for (size_t set = 0; set < sets.size() && columns.rowsAreEntries; set++) {
-    ForEachIntCell(rows, rowSize, totals.size(), columns.sets[set],
-                   [&](size_t i, int64_t cell) { sets[set].Add(totals[i], static_cast<uint32_t>(cell)); });
-  }
 }
 
 void XrefTotals::Combine(uint32_t into, uint32_t from) {
@@ -191,23 +185,28 @@ void XrefTotals::Combine(uint32_t into, uint32_t from) {
 size_t XrefTotals::GetMemoryUsed() const {
   constexpr size_t slotsOfTotal = 2;
   const size_t ofTotal = numWords * sizeof words[0] + nothing.size() * sizeof nothing[0] + slotsOfTotal * sizeof(Slot);
-  size_t used = numTotals * ofTotal;
-  for (const Sets& set : sets) used += set.GetMemoryUsed();
-  return used;
+  const size_t ofRow = columns.sets.size() * sizeof(uint64_t);
+  return numTotals * ofTotal + totalsOfRows.size() * ofRow;
 }
 
-void XrefTotals::Finish(const std::vector<const ItemTree*>& treesOfKeys) {
-  std::vector<TotalsAbove> totalsAbove;
+void XrefTotals::Finish(const std::vector<const ItemTree*>& treesOfKeys, std::vector<SetItems*> items) {
+  size_t numLevels = 0, firstTotalAbove = 0;
   for (size_t key = 0; key < treesOfKeys.size(); key++) {
-    if (treesOfKeys[key]) totalsAbove.push_back(AddLevels(key, *treesOfKeys[key]));
+    if (!treesOfKeys[key]) continue;
+    firstTotalAbove = numTotals;
+    totalsAbove.resize(std::max(totalsAbove.size(), ++numLevels));
+    AddLevels(key, *treesOfKeys[key], totalsAbove[numLevels - 1]);
   }
-  for (Sets& set : sets) set.Finish(totalsAbove, numTotals);
+  ownersOfSets.clear();
+  if (numLevels > 0) FindOwnersOfSets(firstTotalAbove, totalsAbove[numLevels - 1]);
+  itemsOfSets = std::move(items);
+  for (SetItems* set : itemsOfSets) set->FindSets(totalsOfRows, std::span(totalsAbove).first(numLevels), numTotals);
 }
 
 // From the deepest level upwards: when a total is added to the one above it, all below it are already in it.
-XrefTotals::TotalsAbove XrefTotals::AddLevels(size_t key, const ItemTree& tree) {
+void XrefTotals::AddLevels(size_t key, const ItemTree& tree, TotalsAbove& above) {
   size_t word = firstWords[key];
-  std::vector<std::vector<uint32_t>> totalsAtDepth(1);
+  for (std::vector<uint32_t>& totals : totalsAtDepth) totals.clear();
   for (uint32_t total = 0; total < numTotals; total++) {
     const uint32_t item = words[total * numWords + word];
     hasUnknownItems |= !tree.Contains(item);
@@ -216,8 +215,8 @@ XrefTotals::TotalsAbove XrefTotals::AddLevels(size_t key, const ItemTree& tree) 
     totalsAtDepth[depth].push_back(total);
   }
 
-  TotalsAbove totalsAbove(numTotals, noTotal);
-  std::vector<uint32_t> above(rowsAtOnce);
+  above.assign(numTotals, noTotal);
+  std::vector<uint32_t> found(rowsAtOnce);
   for (size_t depth = totalsAtDepth.size() - 1; depth > 0; depth--) {
     const std::vector<uint32_t>& below = totalsAtDepth[depth];
     for (size_t first = 0; first < below.size(); first += rowsAtOnce) {
@@ -227,18 +226,35 @@ XrefTotals::TotalsAbove XrefTotals::AddLevels(size_t key, const ItemTree& tree) 
         std::copy_n(&words[below[first + i] * numWords], numWords, keyAbove);
         keyAbove[word] = tree.GetItemAbove(keyAbove[word]);
       }
-      FindTotals(std::span(above).first(count));
+      FindTotals(std::span(found).first(count));
       for (size_t i = 0; i < count; i++) {
-        if (above[i] == totalsAbove.size()) {
-          totalsAbove.push_back(noTotal);
-          totalsAtDepth[depth - 1].push_back(above[i]);
+        if (found[i] == above.size()) {
+          above.push_back(noTotal);
+          totalsAtDepth[depth - 1].push_back(found[i]);
         }
-        Combine(above[i], below[first + i]);
-        totalsAbove[below[first + i]] = above[i];
+        Combine(found[i], below[first + i]);
+        above[below[first + i]] = found[i];
       }
     }
   }
-  return totalsAbove;
+}
+
+// Many totals above have one below them alone: a day in the month, and the month in the year. Their sets are not made
+// again: the ways up lead past them.
+void XrefTotals::FindOwnersOfSets(size_t firstTotalAbove, TotalsAbove& above) {
+  ownersOfSets.assign(numTotals, noTotal);
+  for (uint32_t total = 0; total < numTotals; total++) {
+    // Those above come later, so the owner is known by now.
+    uint32_t& owner = ownersOfSets[total];
+    if (owner == noTotal) owner = total;
+    if (above[total] == noTotal || above[total] < firstTotalAbove) continue;
+    uint32_t& ownerAbove = ownersOfSets[above[total]];
+    ownerAbove = ownerAbove == noTotal ? owner : above[total];
+  }
+  for (size_t total = numTotals; total-- > 0;) {
+    uint32_t& next = above[total];
+    if (next != noTotal && ownersOfSets[next] != next) next = above[next];
+  }
 }
 
 int64_t XrefTotals::GetKey(size_t total, size_t key) const {
@@ -251,76 +267,6 @@ void XrefTotals::Clear() {
   numTotals = 0;
   words.clear();
   numbers.clear();
+  totalsOfRows.clear();
   slots.Clear();
-  for (Sets& set : sets) set.Clear();
-}
-
-void XrefTotals::Sets::Add(uint32_t total, uint32_t value) {
-  if (value == 0) return;  // no item
-  uint64_t pair = uint64_t{value} << 32 | total;
-  uint64_t& known = recent[(pair ^ pair >> 25) % recent.size()];
-  if (known == pair) return;
-  known = pair;
-  MakeRoomFor(1, added);
-  added.push_back(pair);
-  constexpr size_t few = 1 << 18;  // that the processor sorts in its cache
-  if (added.size() > distinct.size() + few) SortAddedIn();
-}
-
-void XrefTotals::Sets::SortAddedIn() {
-  SortNumbers(added, room);
-  added.erase(std::unique(added.begin(), added.end()), added.end());
-  if (distinct.empty()) {
-    distinct.swap(added);
-  } else {
-    room.resize(distinct.size() + added.size());
-    room.erase(std::ranges::set_union(distinct, added, room.begin()).out, room.end());
-    distinct.swap(room);
-    added.clear();
-  }
-}
-
-// Takes one value after the other, and all totals that have it, also on higher levels.
-template <class Body>
-void XrefTotals::Sets::ForEachValue(const std::vector<TotalsAbove>& levels, Body&& body) {
-  std::ranges::fill(lastValues, 0);
-  for (auto pair = distinct.begin(); pair != distinct.end();) {
-    const uint32_t value = static_cast<uint32_t>(*pair >> 32);
-    totalsOfValue.clear();
-    for (; pair != distinct.end() && *pair >> 32 == value; ++pair) {
-      totalsOfValue.push_back(static_cast<uint32_t>(*pair));
-      lastValues[totalsOfValue.back()] = value;
-    }
-    for (const TotalsAbove& above : levels) {
-      for (size_t i = 0, end = totalsOfValue.size(); i < end; i++) {
-        for (uint32_t total = above[totalsOfValue[i]]; total != noTotal && lastValues[total] != value;
-             total = above[total]) {
-          lastValues[total] = value;
-          totalsOfValue.push_back(total);
-        }
-      }
-    }
-    for (uint32_t total : totalsOfValue) body(total, static_cast<int32_t>(value));
-  }
-}
-
-// The values come in their order, so those of each total are in order, too.
-void XrefTotals::Sets::Finish(const std::vector<TotalsAbove>& levels, size_t numTotals) {
-  SortAddedIn();
-  lastValues.resize(numTotals);
-  ends.assign(numTotals + 1, 0);
-  size_t numValues = 0;
-  ForEachValue(levels, [&](uint32_t total, int32_t) {
-    ends[total + 1]++;
-    numValues++;
-  });
-  if (values.size() < numValues) values.resize(numValues);
-  std::exclusive_scan(ends.begin() + 1, ends.end(), ends.begin() + 1, uint32_t{0});
-  ForEachValue(levels, [&](uint32_t total, int32_t value) { values[ends[total + 1]++] = value; });
-}
-
-void XrefTotals::Sets::Clear() {
-  distinct.clear();
-  added.clear();
-  std::ranges::fill(recent, 0);
 }

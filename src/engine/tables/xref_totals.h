@@ -7,6 +7,7 @@
 #include "engine/items/hash_slots.h"
 #include "engine/tables/aggregation.h"
 #include "engine/tables/item_tree.h"
+#include "engine/tables/set_items.h"
 #include "engine/tables/table.h"
 
 // Where the fields of a cross-reference group are in the rows that are added up.
@@ -19,7 +20,7 @@ struct XrefColumns {
   std::vector<TableColumn> keys;
   std::vector<Number> numbers;
   std::vector<TableColumn> sets;  // of distinct items, such as the visitors
-  bool rowsAreEntries = true;     // of the log; else totals: whoever adds them adds the items of sets with AddToSet
+  bool rowsAreEntries = true;     // of the log; else totals
 };
 
 // Adds up rows that have the same keys.
@@ -31,15 +32,13 @@ class XrefTotals {
   void Begin(XrefColumns columns);
 
   void AddRows(const char* rows, size_t rowSize, size_t count);
-  // The totals to which the last AddRows added its rows.
-  std::span<const uint32_t> GetTotalsOfLastRows() const { return totalsOfRows; }
-  void AddToSet(size_t set, uint32_t total, uint32_t value) { sets[set].Add(total, value); }
 
   // In bytes, as long as the totals of levels are not added.
   size_t GetMemoryUsed() const;
   // Adds the totals of everything below each item, so that there is a total for each combination of items at any
-  // levels. Keys without levels have null. No rows can be added afterwards.
-  void Finish(const std::vector<const ItemTree*>& treesOfKeys);
+  // levels. Keys without levels have null. No rows can be added afterwards. The items of the rows, for each column of
+  // sets, must stay as they are until Clear, and serve no other totals meanwhile.
+  void Finish(const std::vector<const ItemTree*>& treesOfKeys, std::vector<SetItems*> itemsOfSets);
   // Whether a row had the number of an item that its key does not have.
   bool HasUnknownItems() const { return hasUnknownItems; }
   // Forgets the totals, but keeps the memory.
@@ -50,7 +49,11 @@ class XrefTotals {
   int64_t GetInt(size_t total, size_t number) const { return numbers[total * columns.numbers.size() + number].integer; }
   double GetFloat(size_t total, size_t number) const { return numbers[total * columns.numbers.size() + number].real; }
   // The distinct values, in their order. Only after Finish.
-  std::span<const int32_t> GetSet(size_t total, size_t set) const { return sets[set].Get(total); }
+  std::span<const int32_t> GetSet(size_t total, size_t set) const {
+    return itemsOfSets[set]->GetSet(GetOwnerOfSets(total));
+  }
+  // A total that has only one below it shares its sets with that one, which comes first and is returned here.
+  size_t GetOwnerOfSets(size_t total) const { return ownersOfSets.empty() ? total : ownersOfSets[total]; }
 
  private:
   union Value {
@@ -61,39 +64,15 @@ class XrefTotals {
     uint32_t hash = 0;
     uint32_t number = 0;  // of the total, from 1
   };
-  // For each total the one that it is part of, one level of a key higher, or noTotal.
-  using TotalsAbove = std::vector<uint32_t>;
-
-  class Sets {
-   public:
-    void Add(uint32_t total, uint32_t value);
-    size_t GetMemoryUsed() const { return (distinct.size() + added.size()) * sizeof(uint64_t); }
-    void Finish(const std::vector<TotalsAbove>& levels, size_t numTotals);
-    std::span<const int32_t> Get(size_t total) const {
-      return std::span(values).subspan(ends[total], ends[total + 1] - ends[total]);
-    }
-    void Clear();
-
-   private:
-    void SortAddedIn();
-    template <class Body>
-    void ForEachValue(const std::vector<TotalsAbove>& levels, Body&& body);
-
-    // Pairs of value and total: each once and in order, and behind them what came since. Most that come again do so
-    // soon, so a few recent ones keep them out.
-    std::vector<uint64_t> distinct, added, room;
-    std::vector<uint64_t> recent = std::vector<uint64_t>(1 << 12);
-
-    std::vector<int32_t> values;  // of one total after the other; there may be others behind them
-    std::vector<uint32_t> ends;
-    std::vector<uint32_t> lastValues, totalsOfValue;  // while ForEachValue works
-  };
+  using TotalsAbove = SetItems::TotalsAbove;
+  static constexpr uint32_t noTotal = SetItems::noTotal;
 
   void ReadKeys(const char* rows, size_t rowSize, size_t count);
   void FindTotals(std::span<uint32_t> totals);
   uint32_t FindOrAdd(const uint32_t* words, uint32_t hash);
   void AddNumbers(const char* rows, size_t rowSize, std::span<const uint32_t> totals);
-  TotalsAbove AddLevels(size_t key, const ItemTree& tree);
+  void AddLevels(size_t key, const ItemTree& tree, TotalsAbove& totalsAbove);
+  void FindOwnersOfSets(size_t firstTotalAbove, TotalsAbove& totalsAbove);
   void Combine(uint32_t into, uint32_t from);
 
   XrefColumns columns;
@@ -104,10 +83,14 @@ class XrefTotals {
   size_t numTotals = 0;
   std::vector<uint32_t> words;
   std::vector<Value> numbers;
-  std::vector<Sets> sets;
+  std::vector<SetItems*> itemsOfSets;
   std::vector<Value> nothing;  // the numbers of a new total
   HashSlots<Slot> slots;
 
-  // Of the rows that are being added:
-  std::vector<uint32_t> wordsOfRows, hashesOfRows, totalsOfRows;
+  std::vector<TotalsAbove> totalsAbove;                                                      // for each key with levels
+  std::vector<std::vector<uint32_t>> totalsAtDepth = std::vector<std::vector<uint32_t>>(1);  // while these are added
+  std::vector<uint32_t> ownersOfSets;
+
+  std::vector<uint32_t> totalsOfRows;               // to which each row was added
+  std::vector<uint32_t> wordsOfRows, hashesOfRows;  // of those that are being added
 };
