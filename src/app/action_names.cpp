@@ -2,9 +2,11 @@
 
 #include "app/actions.h"
 #include "base/errors.h"
+#include "config/config_node.h"
 #include "config/node_access.h"
 #include "config/options.h"
 #include "config/process_state.h"
+#include "config/run_context.h"
 
 void CheckActionName(RunContext& ctx, const std::vector<std::string>& words) {
   for (size_t i = 0; i + 1 < words.size(); i += 2) {

@@ -6,12 +6,14 @@
 #include <unordered_map>
 #include <vector>
 
-#include "config/config_node.h"
+#include "base/sstring.h"
 #include "config/item_levels.h"
 #include "engine/tables/aggregation.h"
 
+class ConfigNode;
 class LogFieldSet;
 class Profile;
+class RunContext;
 
 // The values stand in stored files: never renumber them.
 enum class DatabaseFieldType { String = 1, Int = 2, Float = 3, Unique = 5 };

@@ -24,22 +24,24 @@ sstring GetIpcFilePath(const sstring& name) {
   return GetLogAnalysisInfoDirectory() + "IPC/" + name;
 }
 
-void WriteIpcFile(const sstring& name, std::string_view text) {
+static void Write(const sstring& name, std::string_view text) {
   if (GetLogAnalysisInfoDirectory().empty()) return;
   CreateDirectoryPath(GetIpcFilePath(""));
-  WriteInEmergency([&] {
-    FileReplacement file(GetIpcFilePath(name), 0666);
-    file.SkipFlushToDisk();
-    file.Write(text);
-    file.Write("\n");
-    file.Finish();
-  });
+  FileReplacement file(GetIpcFilePath(name), 0666);
+  file.SkipFlushToDisk();
+  file.Write(text);
+  file.Write("\n");
+  file.Finish();
   DebugLine(Debug::Files, "Wrote ", text.size(), " bytes to IPC file: ", GetIpcFilePath(name));
+}
+
+void WriteIpcFile(const sstring& name, std::string_view text) {
+  WriteInEmergency([&] { Write(name, text); });
 }
 
 void TryWriteIpcFile(const sstring& name, std::string_view text) {
   try {
-    WriteIpcFile(name, text);
+    Write(name, text);
   } catch (const Error&) {
   }
 }

@@ -2,6 +2,7 @@
 
 #include <string>
 
+#include "config/config_node.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
 

@@ -6,9 +6,11 @@
 #include <unordered_map>
 #include <vector>
 
-#include "config/config_node.h"
+#include "base/sstring.h"
 
+class ConfigNode;
 class Profile;
+class RunContext;
 
 // The values are stored by other parts of the program: never renumber them.
 enum class LogFieldType {

@@ -9,6 +9,7 @@
 #include "config/hooks.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
+#include "config/run_context.h"
 
 static std::optional<std::string> TryToExpand(RunContext& ctx, std::string_view key) {
   try {

@@ -3,7 +3,10 @@
 #include <cstdint>
 #include <string_view>
 
-#include "config/config_node.h"
+#include "base/sstring.h"
+
+class ConfigNode;
+class RunContext;
 
 // Reading and writing options by path: how the whole program reads its configuration.
 // Readers raise when the option is missing; writers create the path and mark it modified

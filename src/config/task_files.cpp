@@ -16,6 +16,7 @@
 #include "config/ipc_files.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
+#include "config/run_context.h"
 
 namespace {
 

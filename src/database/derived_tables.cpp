@@ -18,6 +18,7 @@
 #include "database/xref_tables.h"
 #include "engine/tables/item_tree.h"
 #include "engine/tables/table_directory.h"
+#include "tasks/cleanup.h"
 #include "tasks/task_progress.h"
 
 namespace {
@@ -150,6 +151,7 @@ void UpdateAll(SQLDatabase& database, UpkeepPlan::NewGroups newGroups) {
     // anew.
     if (newGroups == UpkeepPlan::Make || plan.xrefs.empty()) throw;
     for (const XrefTable& xref : plan.xrefs) DeleteXrefTable(database.GetFiles(), xref);
+    EmptyTrash(0);  // with the former ones
     plan.xrefs.clear();
     MakeAll(database, plan);
   }
@@ -188,6 +190,11 @@ void ForgetXrefTable(SQLDatabase& database, size_t group) {
 void ChangeRowNumbers(SQLDatabase& database, const std::function<void()>& change) {
   const FileLock lock = LockDerivedTables(database.GetProfile());
   RemoveMarks(database, {sessionMarkName, xrefMarks});
+  // The change may need their room: who removes entries often does so because the disk is full.
+  const DatabaseFiles& files = database.GetFiles();
+  DeleteDirectoryTree(GetTableDirectory(files, "sessions"));
+  for (size_t i = 0; i < GetXrefGroupCount(database.GetProfile()); i++)
+    DeleteXrefTable(files, GetXrefTable(database, GetXrefGroup(database.GetProfile(), i)));
   change();
 }
 

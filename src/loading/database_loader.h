@@ -8,7 +8,9 @@
 #include "database/new_database.h"
 #include "database/server/row_upload.h"
 #include "loading/entry_packer.h"
+#include "loading/line_counts.h"
 #include "loading/row_writer.h"
+#include "logs/entries/log_entries.h"
 #include "logs/sources/log_source.h"
 
 class LogReading;

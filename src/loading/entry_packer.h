@@ -6,9 +6,9 @@
 
 #include "loading/entry_block.h"
 #include "loading/entry_plan.h"
+#include "loading/entry_sink.h"
 #include "loading/known_lines.h"
 #include "loading/known_texts.h"
-#include "loading/log_run.h"
 #include "logs/entries/log_entry.h"
 
 // Packs the entries of log lines into blocks, each text of a log only once.

@@ -4,7 +4,9 @@
 #include <string>
 #include <vector>
 
-#include "loading/log_run.h"
+#include "loading/entry_sink.h"
+
+class Profile;
 
 // Prints every accepted entry as one delimited line on the standard output, with a column for each database field.
 class EntryPrinter : public EntrySink {

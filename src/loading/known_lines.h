@@ -5,8 +5,8 @@
 #include <vector>
 
 #include "loading/entry_block.h"
+#include "loading/entry_sink.h"
 #include "loading/known_texts.h"
-#include "loading/log_run.h"
 
 class EntryPacker;
 class LogEntry;

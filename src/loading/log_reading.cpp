@@ -6,6 +6,7 @@
 #include "base/errors.h"
 #include "config/node_access.h"
 #include "config/profile.h"
+#include "loading/log_run.h"
 #include "logs/entries/log_options.h"
 #include "tasks/task_state.h"
 

@@ -4,12 +4,12 @@
 #include <memory>
 #include <vector>
 
-#include "loading/log_run.h"
+#include "loading/line_handler.h"
 #include "logs/sources/log_data_reader.h"
 #include "logs/sources/log_source.h"
 
+class EntrySink;
 class Profile;
-class RunContext;
 
 // Reads all log sources of a profile and gives every accepted entry to the sink.
 LineCounts ReadAllLogSources(Profile& profile, EntrySink& sink, ReadMode mode = ReadMode::Once);

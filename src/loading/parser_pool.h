@@ -12,6 +12,7 @@
 #include <vector>
 
 #include "loading/distributed_parsing.h"
+#include "loading/line_handler.h"
 #include "loading/local_parser.h"
 #include "loading/parsing_servers/remote_parser.h"
 

@@ -1,6 +1,7 @@
 #include "net/remote_file_client.h"
 
 #include "base/debug_output.h"
+#include "config/config_node.h"
 #include "config/node_access.h"
 #include "tasks/task_progress.h"
 

@@ -6,6 +6,7 @@
 #include "base/errors.h"
 #include "base/secrets.h"
 #include "base/sstring.h"
+#include "config/config_node.h"
 #include "config/encrypted_values.h"
 #include "config/node_access.h"
 

@@ -1,5 +1,6 @@
 #include "reports/item_labels.h"
 
+#include "config/config_node.h"
 #include "config/database_fields.h"
 #include "config/display_format.h"
 #include "config/log_fields.h"

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "config/config_node.h"
 #include "config/node_access.h"
 
 ReportElement::ReportElement(Profile& profile, ConfigNode* node, std::string_view reportNumber)

@@ -8,6 +8,7 @@
 #include "base/files.h"
 #include "base/processes.h"
 #include "base/system_facts.h"
+#include "config/config_node.h"
 #include "config/hooks.h"
 #include "config/ipc_files.h"
 #include "config/node_access.h"

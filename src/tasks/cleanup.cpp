@@ -112,6 +112,13 @@ void DeleteOldFiles(const OpenDirectory& directory, int64_t maximumAge) {
   }
 }
 
+void DeleteTree(const OpenDirectory& parent, const OpenDirectory::Entry& entry) {
+  if (!entry.isDirectory) return parent.DeleteFile(entry.name);
+  const OpenDirectory directory(parent, entry.name.c_str());
+  for (const OpenDirectory::Entry& below : directory.List()) DeleteTree(directory, below);
+  parent.DeleteDirectory(entry.name);
+}
+
 // True for one process of the installation each minute.
 bool ClaimThisMinute(const char* markerFile) {
   const int64_t age = GetFileAgeSeconds(GetIpcFilePath(markerFile));
@@ -177,7 +184,7 @@ void CleanIpcFiles() {
 }
 
 // What a process that was killed was about to put in the place of a settings file.
-void DeleteAbandonedReplacements(const char* path) {
+void DeleteAbandonedReplacements(const std::string& path) {
   const OpenDirectory directory(path);
   for (const auto& [name, isDirectory, age] : directory.List()) {
     if (!isDirectory && age > 10 * secondsPerMinute && IsHiddenSiblingName(name)) directory.DeleteFile(name);
@@ -203,8 +210,13 @@ void CleanIPCDirectory() {
   });
 }
 
-void EmptyTrash() {
-  Attempt([] { DeleteOldFilesRecursively("TemporaryFiles/DeleteMe", -1); });
+void EmptyTrash(int64_t keptFor) {
+  Attempt([&] {
+    const OpenDirectory trash("TemporaryFiles/DeleteMe");
+    for (const OpenDirectory::Entry& entry : trash.List()) {
+      if (entry.age >= keptFor) DeleteTree(trash, entry);
+    }
+  });
 }
 
 void CleanTemporaryDirectories(RunContext& ctx) {
@@ -218,6 +230,8 @@ void CleanTemporaryDirectories(RunContext& ctx) {
       DeleteOldFilesRecursively(directory, secondsPerDay);
     }
     for (const char* directory : {"", "profiles"}) DeleteAbandonedReplacements(directory);
+    for (const OpenDirectory::Entry& database : OpenDirectory("Databases").List())
+      DeleteAbandonedReplacements("Databases/" + database.name);
   });
   CleanIPCDirectory();
 }

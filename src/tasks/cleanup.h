@@ -12,8 +12,8 @@ class RunContext;
 void Cleanup(RunContext& ctx);
 // Temporary files, old exports and sessions, and the IPC directory; at most once a minute for the installation.
 void CleanTemporaryDirectories(RunContext& ctx);
-// What was to be deleted at once, such as a database: see MoveToDeleteMe. Who did that may need the room.
-void EmptyTrash();
+// What was deleted so many seconds ago by MoveToDeleteMe, such as a database.
+void EmptyTrash(int64_t keptFor);
 // The IPC directory alone, at most once a minute.
 void CleanIPCDirectory();
 

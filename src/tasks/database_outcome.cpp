@@ -8,6 +8,7 @@
 #include "base/system_facts.h"
 #include "config/cfg_reader.h"
 #include "config/cfg_writer.h"
+#include "config/config_node.h"
 #include "config/emergency_space.h"
 #include "config/messages.h"
 #include "config/node_access.h"

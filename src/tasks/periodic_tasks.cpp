@@ -32,7 +32,8 @@ void ExitIfMasterProcessGone() {
 }
 
 void DoPeriodicTasks(RunContext& ctx, bool handleRequests) {
-  EmptyTrash();
+  constexpr int64_t readersNeed = 60;  // seconds, for what was deleted while they had it open
+  EmptyTrash(readersNeed);
   static std::atomic<time_t> lastCleanup = 0;
   const time_t now = time(nullptr);
   if (now - lastCleanup > 3600) {

@@ -1,6 +1,7 @@
 #include "web/server_urls.h"
 
 #include "base/directories.h"
+#include "config/config_node.h"
 #include "config/installation.h"
 #include "config/language.h"
 #include "config/node_access.h"

@@ -9,6 +9,7 @@
 #include "config/database_fields.h"
 #include "config/messages.h"
 #include "config/profile.h"
+#include "loading/entry_sink.h"
 #include "loading/log_reading.h"
 #include "logs/entries/log_entry.h"
 #include "logs/item_texts.h"

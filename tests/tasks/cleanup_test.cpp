@@ -19,7 +19,7 @@ class CleanUp : public testing::Test {
   void Clean() {
     for (const char* marker : {"LastCleanup", "LastIPCCleanup"}) DeleteIpcFile(marker);
     CleanTemporaryDirectories(ctx);
-    EmptyTrash();
+    EmptyTrash(minute);
   }
 
   TestInstallation installation;
@@ -44,6 +44,8 @@ TEST_F(CleanUp, OldFilesGoAndTheRestStays) {
       {"WebServerRoot/styles.css", 90 * day, true},
       {"sessions_cache/1", 2 * day, false},
       {"TemporaryFiles/DeleteMe/database/table", 0, false},
+      {"TemporaryFiles/DeleteMe/8_2_0/table", 0, true},
+      {"Databases/site/.outcome.cfg.4711-0", 11 * minute, false},
       {"profiles/site.cfg", 900 * day, true},
       {"profiles/.site.cfg.4711-0", 11 * minute, false},
       {"profiles/.site.cfg.4711-1", 9 * minute, true},
@@ -69,6 +71,7 @@ TEST_F(CleanUp, OldFilesGoAndTheRestStays) {
                                 "TemporaryFiles/Task999999999", "WebServerRoot/csv_export/site"}) {
     installation.SetAge(directory, 2 * day);
   }
+  installation.SetAge("TemporaryFiles/DeleteMe/database", minute);
   SetNodeString(ctx.processState.preferences, "miscellaneous.temporary_files_lifespan", "7200");
   Clean();
   for (const auto& file : files) EXPECT_EQ(installation.Exists(file.name), file.stays) << file.name;

@@ -8,6 +8,7 @@
 #include "base/files.h"
 #include "base/split_string.h"
 #include "config/cfg_reader.h"
+#include "config/config_node.h"
 #include "config/installation.h"
 #include "config/node_access.h"
 

@@ -24,6 +24,7 @@
 #include "config/messages.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
+#include "config/run_context.h"
 #include "net/http_download.h"
 #include "tasks/running_update.h"
 #include "tasks/task_list.h"

@@ -19,7 +19,7 @@ namespace {
 
 constexpr uint64_t mostRowsAtOnce = 100'000;
 constexpr uint64_t largeAnswer = 32 << 20;
-constexpr uint64_t longestLine = 16 << 20;
+constexpr uint64_t longestRow = 16 << 20;
 constexpr size_t mostRequests = 3;
 constexpr unsigned secondsToConnect = 10;
 constexpr unsigned secondsToAnswer = 150;  // the server itself gives up earlier
@@ -136,7 +136,7 @@ std::string SubprofileRows::Receive(Request& request, const LineSink& take) {
     const std::string lengthLine = socket.ReadLine();
     const uint64_t length = ReadLength(lengthLine);
     if (lengthLine.empty()) RaiseLost(socket.DescribeEnd());
-    if (length > longestLine) throw Error("$lang_messages.ERROR_SUBPROFILE_VERSION");
+    if (length > longestRow) throw Error("$lang_messages.ERROR_SUBPROFILE_VERSION");
     line.resize(length + lineEnd.size());
     if (socket.ReadBytes(line.data(), line.size()) != line.size()) RaiseLost(socket.DescribeEnd());
     take(std::string_view(line).substr(0, length));

@@ -1,6 +1,7 @@
 #include "loading/profiles/own_entries.h"
 
 #include "config/cfg_writer.h"
+#include "config/config_node.h"
 #include "config/node_access.h"
 
 namespace {

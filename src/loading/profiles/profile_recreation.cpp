@@ -1,5 +1,6 @@
 #include "base/debug_output.h"
 #include "base/errors.h"
+#include "config/config_node.h"
 #include "config/messages.h"
 #include "config/node_access.h"
 #include "config/process_state.h"

@@ -47,7 +47,7 @@ ProfileTrial TryProfile(Profile& profile, const LogSample& sample) {
   for (const LogSample::File& file : sample.files) {
     run.BeginLogFile(file.pathname);
     for (const std::string& line : file.lines) {
-      run.ProcessLogLine(line);
+      run.HandleLine(line);
       const LineCounts counts = run.TakeCounts();
       trial.counts += counts;
       for (Failure& failure : failures) {

@@ -7,6 +7,7 @@
 
 #include "base/digests.h"
 #include "base/split_string.h"
+#include "config/config_node.h"
 #include "config/derived_log_fields.h"
 #include "config/language.h"
 #include "config/node_access.h"
@@ -29,6 +30,9 @@ bool IsTypeTaken(ConfigNode* fields, ConfigNode* owner, std::string_view type) {
 }
 
 }  // namespace
+
+FormatFields::FormatFields(ConfigNode* profile, DatabaseFields databaseFields)
+    : ctx(profile->GetContext()), profile(profile), addsDatabaseFields(databaseFields == DatabaseFields::Add) {}
 
 // Two fields cannot be fed by one column: the older one loses it. There may be thousands.
 void FormatFields::TakeColumn(ConfigNode* fields, ConfigNode* owner, const LogFieldLayout& layout) {

@@ -33,8 +33,7 @@ struct DatabaseFieldLayout {
 class FormatFields {
  public:
   enum class DatabaseFields : bool { Leave, Add };
-  explicit FormatFields(ConfigNode* profile, DatabaseFields databaseFields = DatabaseFields::Leave)
-      : ctx(profile->GetContext()), profile(profile), addsDatabaseFields(databaseFields == DatabaseFields::Add) {}
+  explicit FormatFields(ConfigNode* profile, DatabaseFields databaseFields = DatabaseFields::Leave);
 
   // Writes the log field, and the database fields that go with its type. A profile has one field each of type "host"
   // and "page": a further one becomes "flat". Returns the node of the field. `heading`: what the log calls it, where

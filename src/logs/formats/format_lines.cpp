@@ -10,6 +10,7 @@
 #include "base/directories.h"
 #include "base/errors.h"
 #include "base/files.h"
+#include "config/config_node.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "logs/entries/parse_trace.h"

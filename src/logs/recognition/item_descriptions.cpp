@@ -1,5 +1,6 @@
 #include "logs/recognition/item_descriptions.h"
 
+#include "config/config_node.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "logs/recognition/recognition_state.h"

@@ -4,6 +4,7 @@
 
 #include "base/charsets.h"
 #include "base/errors.h"
+#include "config/config_node.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "logs/recognition/recognition_state.h"

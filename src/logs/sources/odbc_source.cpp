@@ -7,6 +7,7 @@
 #include "base/digests.h"
 #include "base/errors.h"
 #include "base/sstring.h"
+#include "config/config_node.h"
 #include "config/encrypted_values.h"
 #include "config/messages.h"
 #include "config/node_access.h"

@@ -6,6 +6,7 @@
 #include <cstdint>
 
 #include "base/errors.h"
+#include "config/config_node.h"
 #include "config/node_access.h"
 #include "logs/sources/log_data_reader.h"
 #include "logs/sources/log_file.h"

@@ -2,6 +2,7 @@
 
 #include <charconv>
 
+#include "config/config_node.h"
 #include "net/sql/mysql/mysql_connection.h"
 #include "net/sql/odbc/odbc_sql_connection.h"
 #include "net/sql/sql_times.h"

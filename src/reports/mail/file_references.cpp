@@ -10,6 +10,7 @@
 #include "config/installation.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
+#include "config/run_context.h"
 
 namespace {
 

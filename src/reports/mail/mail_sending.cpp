@@ -3,6 +3,7 @@
 #include "base/errors.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
+#include "config/run_context.h"
 #include "net/host_names.h"
 
 static std::string FindSender(RunContext& ctx, const MailServer& server) {

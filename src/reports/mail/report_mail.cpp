@@ -7,6 +7,7 @@
 #include "base/files.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
+#include "config/run_context.h"
 #include "reports/mail/mail_sending.h"
 
 static std::vector<MailPicture> TakePictures(RunContext& ctx, const std::string& directory) {

@@ -14,6 +14,7 @@
 #include "config/messages.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
+#include "config/run_context.h"
 #include "net/host_names.h"
 #include "net/server_address.h"
 #include "net/server_responses.h"

@@ -11,6 +11,7 @@
 
 #include "base/debug_output.h"
 #include "base/errors.h"
+#include "config/config_node.h"
 
 namespace {
 
