@@ -155,8 +155,8 @@ void MoveToDeleteMe(const sstring& path) {
   sstring target = trashFolder + "/" + std::to_string(getpid()) + "_" + std::to_string(time(nullptr)) + "_" +
                    std::to_string(serial++);
   if (rename(tree.c_str(), target.c_str()) != 0) return DeleteTree(tree, true);
-  utimensat(AT_FDCWD, target.c_str(), nullptr,
-            AT_SYMLINK_NOFOLLOW);  // the clean-up wants to know since when it is there
+  // The clean-up wants to know since when it is there.
+  utimensat(AT_FDCWD, target.c_str(), nullptr, AT_SYMLINK_NOFOLLOW);
 }
 
 void CopyDirectoryTree(const sstring& source, const sstring& target, unsigned directoryPermissions,

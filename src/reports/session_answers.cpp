@@ -165,13 +165,13 @@ void SessionTableAnswer::TakeTotals() {
 void SessionTableAnswer::GiveRows(const TakeRow& takeRow) {
   const bool isByText = columns[element.sortColumn].isItem;
   const RowOrder order{.largestFirst = element.largestFirst, .textsDescend = isByText && element.largestFirst};
-  auto getSortText = [&](uint64_t item) {
-    std::string text = items.GetText(static_cast<uint32_t>(item));
+  auto addSortText = [&](uint64_t row, std::string& text) {
+    const std::string item = items.GetText(static_cast<uint32_t>(row));
     std::string buffer;
-    return GetSortText(text, fields.GetLabels(columns[0].field).GetSearchText(text, buffer));
+    AddSortText(item, fields.GetLabels(columns[0].field).GetSearchText(item, buffer), text);
   };
   std::vector<ReportCell> cells(columns.size());
-  for (const RankedRow& row : TakeRowsInOrder(shown.Get(), order, element.firstRow, element.endRow, getSortText)) {
+  for (const RankedRow& row : TakeRowsInOrder(shown.Get(), order, element.firstRow, element.endRow, addSortText)) {
     cells[0] = ReportCell::OfItem(static_cast<uint32_t>(row.row));
     for (size_t i = 1; i < cells.size(); i++) cells[i] = numbers[row.row].GetCell(columns[i].sessionNumber);
     takeRow(cells);

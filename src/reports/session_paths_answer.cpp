@@ -83,11 +83,11 @@ void SessionPathsAnswer::GiveBranch(const Branch& branch, size_t depth, const st
   const size_t rowCount = rows.size();
   const size_t first = depth == 0 ? element.firstRow : 0;
   const size_t end = depth == 0 ? element.endRow : branch.showsAll ? rowCount : nextPagesShown;
-  auto getSortText = [&](uint64_t page) {
-    std::string text = pages.GetText(static_cast<uint32_t>(page));
-    return GetSortText(text, text);
+  auto addSortText = [&](uint64_t page, std::string& text) {
+    const std::string item = pages.GetText(static_cast<uint32_t>(page));
+    AddSortText(item, item, text);
   };
-  std::vector<RankedRow> shownRows = TakeRowsInOrder(std::move(rows), {}, first, end, getSortText);
+  std::vector<RankedRow> shownRows = TakeRowsInOrder(std::move(rows), {}, first, end, addSortText);
 
   uint64_t sessionsLeft = branch.exits;
   for (auto [page, sessions] : branch.sessionsOfPages) sessionsLeft += sessions;

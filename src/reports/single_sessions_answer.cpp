@@ -23,12 +23,12 @@ void SingleSessionsAnswer::Add(const Session& session, rownum_t firstRow) {
 
 void SingleSessionsAnswer::GiveRows(const TakeRow& takeRow) {
   const FieldItems& visitors = fields.GetItems(columns[0].field);
-  auto getSortText = [&](uint64_t row) {
-    std::string visitor = visitors.GetText(chosen.Read(row).visitor);
-    return GetSortText(visitor, visitor);
+  auto addSortText = [&](uint64_t row, std::string& text) {
+    const std::string visitor = visitors.GetText(chosen.Read(row).visitor);
+    AddSortText(visitor, visitor, text);
   };
   std::vector<ReportCell> cells(columns.size());
-  for (const RankedRow& row : TakeRowsInOrder(sessions.Get(), {}, element.firstRow, element.endRow, getSortText)) {
+  for (const RankedRow& row : TakeRowsInOrder(sessions.Get(), {}, element.firstRow, element.endRow, addSortText)) {
     shown = chosen.Read(row.row);
     SessionNumbers numbers;
     numbers.AddSession(shown);

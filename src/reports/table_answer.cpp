@@ -90,18 +90,17 @@ uint32_t TableAnswer::GetItem(size_t group, size_t column) const {
   return rows.request.keys[key].rows->itemOfRow[rows.request.totals->GetKeyRow(group, key) - 1];
 }
 
-std::string TableAnswer::GetSortTextOfRow(size_t group) const {
-  std::string texts;
+void TableAnswer::AddSortTextOfRow(size_t group, std::string& text) const {
   auto addText = [&](size_t column) {
     std::string item = fields.GetItems(columns[column].field).GetText(GetItem(group, column));
     std::string buffer;
-    texts += GetSortText(item, fields.GetLabels(columns[column].field).GetSearchText(item, buffer)) + '\0';
+    AddSortText(item, fields.GetLabels(columns[column].field).GetSearchText(item, buffer), text);
+    text += '\0';
   };
   if (element.sortColumn >= 0 && columns[element.sortColumn].isItem) addText(element.sortColumn);
   for (size_t column = 0; column < columns.size(); column++) {
     if (columns[column].isItem && static_cast<int>(column) != element.sortColumn) addText(column);
   }
-  return texts;
 }
 
 bool TableAnswer::IsFound(size_t group) const {
@@ -132,7 +131,7 @@ void TableAnswer::TakeTotals() {
   rowCount = first.GetCount();
   const RowOrder order{.largestFirst = element.largestFirst, .textsDescend = !isRanked && element.largestFirst};
   shown = TakeRowsInOrder(first.Get(), order, element.firstRow, element.endRow,
-                          [this](uint64_t group) { return GetSortTextOfRow(group); });
+                          [this](uint64_t group, std::string& text) { AddSortTextOfRow(group, text); });
 
   std::vector<uint32_t> groups;
   for (const RankedRow& row : shown) groups.push_back(static_cast<uint32_t>(row.row));

@@ -50,7 +50,7 @@ class TableAnswer final : public ElementAnswer {
   std::vector<TotalsRequest::Key> MakeKeys(const ReportScope& scope) const;
   bool IsFound(size_t group) const;
   uint32_t GetItem(size_t group, size_t column) const;
-  std::string GetSortTextOfRow(size_t group) const;
+  void AddSortTextOfRow(size_t group, std::string& text) const;
 
   ReportFields& fields;
   const ReportElement& element;

@@ -3,6 +3,7 @@
 #include <sys/wait.h>
 
 #include <cstdio>
+#include <limits>
 #include <string_view>
 #include <utility>
 
@@ -87,15 +88,18 @@ std::string RunCommand(RunContext& ctx, ConfigNode* action, BackgroundTask task)
   return reason;
 }
 
-// An update that follows a log without an end goes on for ever, and what another one reads is not read twice.
-bool IsBeingUpdated(RunContext& ctx, const sstring& profile) {
+// Whether another update than this one runs, or was done since this one began. One that follows a log without an end
+// goes on for ever, and what another one reads is not read twice.
+constexpr time_t notBegun = std::numeric_limits<time_t>::max();
+bool IsUpdatedByAnother(RunContext& ctx, const BackgroundTask& update, time_t begin) {
   try {
-    ConfigNode* node = ctx.processState.profiles->FindSubnode(profile);
+    ConfigNode* node = ctx.processState.profiles->FindSubnode(update.profile);
     const OwnedNode outcome(NewNode(ctx, nullptr, "outcome"));
     if (!node || !ReadOutcome(GetProfile(node).GetDatabaseDirectory(), outcome.get())) return false;
-    const std::string_view action = OptionText(outcome.get(), "action");
-    return OptionText(outcome.get(), "state") == "running" &&
-           (action == "update_database" || action == "build_database");
+    const std::string_view action = OptionText(outcome.get(), "action"), state = OptionText(outcome.get(), "state");
+    const bool isDone = state == "done" && OptionText(outcome.get(), "originator") != update.originator &&
+                        static_cast<time_t>(outcome.get()->FindSubnode("ended")->GetUint64Value()) >= begin;
+    return (state == "running" || isDone) && (action == "update_database" || action == "build_database");
   } catch (const Error&) {  // the update itself says what is wrong with the profile
     return false;
   }
@@ -103,8 +107,10 @@ bool IsBeingUpdated(RunContext& ctx, const sstring& profile) {
 
 // The same for an action of the program.
 std::string RunForProfile(RunContext& ctx, BackgroundTask task, const sstring& profile, ConfigNode* results) {
-  if (task.action == "update_database" && IsBeingUpdated(ctx, profile)) return "";
+  const bool isUpdate = task.action == "update_database";
   task.profile = profile;
+  if (isUpdate && IsUpdatedByAnother(ctx, task, notBegun)) return "";
+  const time_t begin = time(nullptr);
   const int status = StartBackgroundTask(ctx, task);
   const sstring& error = ctx.State<TaskState>().childErrorText;
   if (results) {
@@ -112,7 +118,7 @@ std::string RunForProfile(RunContext& ctx, BackgroundTask task, const sstring& p
     SetNodeInt(result, "retval", status);
     if (!error.empty()) SetNodeString(result, "error_message", error);
   }
-  if (status == 0) return "";
+  if (status == 0 || (isUpdate && IsUpdatedByAnother(ctx, task, begin))) return "";  // jobs may begin together
   if (!profile.empty() && !ctx.processState.profiles->FindSubnode(profile)) return DescribeMissingProfile(ctx, profile);
   ConfigNode* label = ctx.processState.root->GetSubnodeByPath("lang_stats.progress.major_task." + task.action);
   return GetMessageText(ctx, "$lang_messages.ERROR_JOB_STEP_FAILED",

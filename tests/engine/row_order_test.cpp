@@ -10,6 +10,7 @@ TEST(RowOrder, PagesFollowEachOtherThoughManyRowsAreEqual) {
   std::mt19937 random(1);
   for (uint64_t row = 0; row < 5000; row++) rows.push_back({static_cast<double>(random() % 3), row});
   auto sortText = [](uint64_t row) { return std::string(1, static_cast<char>('a' + row % 26)) + std::to_string(row); };
+  auto addSortText = [&](uint64_t row, std::string& text) { text += sortText(row); };
   for (RowOrder order : {RowOrder{true, false}, RowOrder{false, true}}) {
     std::vector<RankedRow> expected = rows;
     std::ranges::sort(expected, [&](const RankedRow& a, const RankedRow& b) {
@@ -20,11 +21,17 @@ TEST(RowOrder, PagesFollowEachOtherThoughManyRowsAreEqual) {
       FirstRows gathered(order.largestFirst, first + 70);
       for (const RankedRow& row : rows) gathered.Add(row);
       ASSERT_EQ(gathered.GetCount(), rows.size());
-      std::vector<RankedRow> page = TakeRowsInOrder(gathered.Get(), order, first, first + 70, sortText);
+      std::vector<RankedRow> page = TakeRowsInOrder(gathered.Get(), order, first, first + 70, addSortText);
       for (size_t i = 0; i < page.size(); i++) ASSERT_EQ(page[i].row, expected[first + i].row) << first + i;
       ASSERT_EQ(page.size(), first < 5000 ? std::min<size_t>(70, 5000 - first) : 0);
     }
   }
+}
+
+static std::string GetSortText(std::string_view item, std::string_view label) {
+  std::string text;
+  AddSortText(item, label, text);
+  return text;
 }
 
 TEST(RowOrder, ItemsStandAsPeopleExpectThem) {

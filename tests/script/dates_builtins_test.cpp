@@ -9,6 +9,7 @@ TEST_F(BuiltinsDatesTest, ConvertsDatesAndTimes) {
       {"date_time_to_epoc('01/Jan/2040 00:00:00')", "0"},
       {"date_time_to_epoc('1/Jan/1970')", "0"},
       {"epoc_to_date_time(-5) . epoc_to_date_time(2147483647)", "01/Jan/1970 00:00:0001/Jan/1970 00:00:00"},
+      {"epoc_to_date_time('2211876000')", "03/Feb/2040 10:00:00"},
       {"epoc_to_date_time(date_time_to_epoc('29/Feb/2008 12:34:56'))", "29/Feb/2008 12:34:56"},
       {"length(epoc_to_local_date_time(now()))", "20"},
       {"date_time_duration('__/Feb/2000 __:__:__')", "2505600"},

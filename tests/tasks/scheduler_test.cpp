@@ -171,6 +171,15 @@ TEST_F(Scheduler, AnUpdateThatRunsIsEnough) {
   ConfigNode* entry = Parse("actions = { 0 = { type = update_database profile = site* } }");
   EXPECT_TRUE(RunScheduledTask(ctx, entry, nullptr).empty());
   EXPECT_THAT(WaitForCalls(1), ElementsAre(HasSubstr("|-p|site1|")));
+
+  // Two jobs have begun together. One of them finds the database in use, and fails.
+  entry = Parse("actions = { 0 = { type = update_database profile = site1 extra_options = \"-status 3\" } }");
+  for (const time_t ended : {time(nullptr) + 60, time(nullptr) - 60}) {
+    installation.files.Write(
+        "Databases/site1/outcome.cfg",
+        "outcome = { action = update_database state = done ended = " + std::to_string(ended) + " }");
+    EXPECT_EQ(RunScheduledTask(ctx, entry, nullptr).empty(), ended > time(nullptr));
+  }
 }
 
 TEST_F(Scheduler, APatternRunsTheProgramForEachProfile) {

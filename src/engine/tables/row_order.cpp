@@ -10,10 +10,10 @@
 
 namespace {
 
-std::string NumberText(uint64_t number) {
-  std::string text(9, '\x01');
-  for (int i = 8; i > 0; i--, number >>= 8) text[i] = static_cast<char>(number);
-  return text;
+void AddNumber(uint64_t number, std::string& text) {
+  char bytes[9] = {'\x01'};
+  for (int i = 8; i > 0; i--, number >>= 8) bytes[i] = static_cast<char>(number);
+  text.append(bytes, sizeof bytes);
 }
 
 bool IsDate(std::string_view item) {
@@ -21,7 +21,7 @@ bool IsDate(std::string_view item) {
 }
 
 // Adds the first ones of some rows with the same rank. Of the others no text is kept: they can be millions.
-void AddInTextOrder(std::span<const RankedRow> rows, bool descend, size_t count, const GetRowText& getSortText,
+void AddInTextOrder(std::span<const RankedRow> rows, bool descend, size_t count, const AddRowText& addSortText,
                     std::vector<RankedRow>& ordered) {
   if (rows.size() == 1) {
     ordered.push_back(rows[0]);
@@ -31,12 +31,15 @@ void AddInTextOrder(std::span<const RankedRow> rows, bool descend, size_t count,
   const auto isBefore = [descend](const TextOfRow& a, const TextOfRow& b) {
     return descend ? a.first > b.first : a.first < b.first;
   };
+  TextOfRow next;  // with one piece of memory for all texts
   std::vector<TextOfRow> first;
   std::optional<TextOfRow> last;  // that can be among them
   for (const RankedRow& row : rows) {
-    TextOfRow next(getSortText(row.row), &row);
+    next.first.clear();
+    next.second = &row;
+    addSortText(row.row, next.first);
     if (last && isBefore(*last, next)) continue;
-    first.push_back(std::move(next));
+    first.push_back(next);
     if (first.size() < 2 * count + 1000) continue;
     std::nth_element(first.begin(), first.begin() + count, first.end(), isBefore);
     first.resize(count + 1);
@@ -62,7 +65,7 @@ void FirstRows::ForgetOthers() {
 }
 
 std::vector<RankedRow> TakeRowsInOrder(std::vector<RankedRow> rows, RowOrder order, size_t first, size_t end,
-                                       const GetRowText& getSortText) {
+                                       const AddRowText& addSortText) {
   end = std::min(end, rows.size());
   if (first >= end) return {};
   auto byRank = [order](const RankedRow& a, const RankedRow& b) {
@@ -78,29 +81,30 @@ std::vector<RankedRow> TakeRowsInOrder(std::vector<RankedRow> rows, RowOrder ord
   size_t before = middle - rows.begin();
   auto after = std::partition(middle, rows.end(), [&](const RankedRow& row) { return !byRank(lastWanted, row); });
 
-  std::sort(middle, after, byRank);
+  if (byRank(firstWanted, lastWanted)) std::sort(middle, after, byRank);  // else all are equal
 
   std::vector<RankedRow> wanted;
   for (auto group = middle; wanted.size() < end - before;) {
     const auto groupEnd = std::find_if(group, after, [&](const RankedRow& row) { return byRank(*group, row); });
-    AddInTextOrder({group, groupEnd}, order.textsDescend, end - before - wanted.size(), getSortText, wanted);
+    AddInTextOrder({group, groupEnd}, order.textsDescend, end - before - wanted.size(), addSortText, wanted);
     group = groupEnd;
   }
   wanted.erase(wanted.begin(), wanted.begin() + first - before);
   return wanted;
 }
 
-std::string GetSortText(std::string_view item, std::string_view label) {
-  std::string text(label);
-  for (char& c : text) c = c >= 'A' && c <= 'Z' ? static_cast<char>(c + 32) : c;
+void AddSortText(std::string_view item, std::string_view label, std::string& text) {
   uint64_t number = 0;
   auto [end, error] = std::from_chars(item.data(), item.data() + item.size(), number);
   if (error == std::errc() && end == item.data() + item.size()) {
-    text = NumberText(number);
+    AddNumber(number, text);
   } else if (IsDate(item)) {
-    text = NumberText(ParseDateTimeToEpoch(item));
+    AddNumber(ParseDateTimeToEpoch(item), text);
   } else if (IsNumericIPAddress(item)) {
-    text = NumberText(IPStringToNumber(item));
+    AddNumber(IPStringToNumber(item), text);
+  } else {
+    for (char c : label) text += c >= 'A' && c <= 'Z' ? static_cast<char>(c + 32) : c;
   }
-  return text + '\0' + std::string(item);  // items that look alike have a fixed order, too
+  text += '\0';
+  text += item;  // items that look alike have a fixed order, too
 }

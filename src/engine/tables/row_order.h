@@ -44,12 +44,13 @@ class FirstRows {
   double lastRank = (largestFirst ? -1 : 1) * std::numeric_limits<double>::infinity();
 };
 
-using GetRowText = std::function<std::string(uint64_t row)>;
+// Adds the sort text of a row to a text.
+using AddRowText = std::function<void(uint64_t row, std::string& text)>;
 // The rows from place `first` up to the one before `end`, when all are ordered by rank and equal ones by their sort
 // texts. The texts, which cost most, are asked for only where they matter.
 std::vector<RankedRow> TakeRowsInOrder(std::vector<RankedRow> rows, RowOrder order, size_t first, size_t end,
-                                       const GetRowText& getSortText);
+                                       const AddRowText& addSortText);
 
 // Orders items as people expect it: numbers, numeric addresses and dates by value and before all else, the rest without
-// regard to case. `label` is how people read the item.
-std::string GetSortText(std::string_view item, std::string_view label);
+// regard to case. `label` is how people read the item. The text is added to the last one, since millions may be needed.
+void AddSortText(std::string_view item, std::string_view label, std::string& text);

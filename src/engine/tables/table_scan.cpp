@@ -9,6 +9,7 @@
 namespace {
 
 constexpr rownum_t rowsOfPart = 64 * RowBlock::mostRows;  // for which a thread goes to get work
+constexpr rownum_t rowsOfRead = 4 * RowBlock::mostRows;   // are read from the file
 
 // Shows the rows to readers, each of which has a thread and gets some of them, in their order.
 template <class MakeReader>
@@ -21,14 +22,17 @@ auto ScanSideBySide(LocalFileTable& table, const RowRanges& ranges, MakeReader m
   RunSideBySide(readers.size(), [&](size_t thread) {
     std::vector<char> buffer;
     for (size_t piece; (piece = nextPiece++) < pieces.size();) {
-      for (rownum_t row = pieces[piece].first; row < pieces[piece].end; row += RowBlock::mostRows) {
-        const size_t count = std::min<size_t>(RowBlock::mostRows, pieces[piece].end - row);
+      for (rownum_t row = pieces[piece].first; row < pieces[piece].end; row += rowsOfRead) {
+        const size_t count = std::min<size_t>(rowsOfRead, pieces[piece].end - row);
         const char* rows = table.ReadRows(row, count, buffer);
         if (!rows) {
           isComplete = false;
           return;
         }
-        readers[thread].Read({rows, table.GetRowSize(), count, row});
+        for (size_t i = 0; i < count; i += RowBlock::mostRows) {
+          const size_t countOfBlock = std::min(RowBlock::mostRows, count - i);
+          readers[thread].Read({rows + i * table.GetRowSize(), table.GetRowSize(), countOfBlock, row + i});
+        }
       }
     }
   });

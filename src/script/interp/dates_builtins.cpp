@@ -9,8 +9,10 @@
 #include "config/node_access.h"
 #include "script/interp/builtin.h"
 
+// 32 bits end in 2038.
 static Value Now(Call&) {
-  return static_cast<int32_t>(time(nullptr));
+  const time_t now = time(nullptr);
+  return now <= INT32_MAX ? Value(static_cast<int32_t>(now)) : Value(static_cast<uint64_t>(now));
 }
 
 static Value NowInMicroseconds(Call&) {
@@ -52,11 +54,11 @@ static Value DateTimeToSeconds(Call& call) {
 }
 
 static Value SecondsToDateTime(Call& call) {
-  return FormatLogDateTime(call.Int(0)).c_str();
+  return FormatLogDateTime(call.Argument(0).Int64()).c_str();
 }
 
 static Value SecondsToLocalDateTime(Call& call) {
-  return FormatLocalDateTime(call.Int(0)).c_str();
+  return FormatLocalDateTime(call.Argument(0).Int64()).c_str();
 }
 
 static Value PeriodLength(Call& call) {
