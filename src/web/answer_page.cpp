@@ -106,6 +106,11 @@ bool ContinueForm(RunContext& ctx, AddressFields& form) {
 
 // --- The request
 
+void LeadTo(WebState& web, const AddressFields& address) {
+  web.answer.status = 303;
+  web.answer.headers += "Location: " + BuildAddress(address) + "\r\nCache-Control: no-store\r\n";
+}
+
 void ShowPage(RunContext& ctx, const PageRequest& request, AddressFields form) {
   ProcessState& state = ctx.processState;
   WebState& web = ctx.State<WebState>();
@@ -124,11 +129,7 @@ void ShowPage(RunContext& ctx, const PageRequest& request, AddressFields form) {
   if (!isSignedIn) return ShowSignIn(ctx, request, std::move(form));
 
   if (!Find(form, "cgionly_authusername").empty()) {
-    if (!ContinueForm(ctx, form)) {
-      web.answer.status = 303;
-      web.answer.headers += "Location: " + BuildAddress(web.address) + "\r\nCache-Control: no-store\r\n";
-      return;
-    }
+    if (!ContinueForm(ctx, form)) return LeadTo(web, web.address);
   } else if (request.http.method == "POST" && !IsFormKey(ctx, Find(form, "k"))) {
     Refuse(ctx, 403, "$lang_messages.ERROR_FORM_KEY");
   }
@@ -146,6 +147,22 @@ void ShowPage(RunContext& ctx, const PageRequest& request, AddressFields form) {
   DisplayCgiPage(ctx, request.pageInstead.empty() ? page : request.pageInstead);
 }
 
+// Begins a run as on the command line, and tells its scripts what the address and the form say.
+void BeginRun(RunContext& ctx, const PageRequest& request, const AddressFields& form) {
+  ProcessState& state = ctx.processState;
+  state.SetUpRoot(ctx);
+  ApplyPermissions(ctx);  // somebody may have changed the preferences since the last page
+  state.servesVisitor = true;
+  SetBuiltinScriptGlobals(ctx, std::string(request.http.Header("host")),
+                          std::string(request.http.Header("user-agent")));
+  SetNodeBool(state.volatileNode, "nothing_saved", false);
+  SetNodeString(state.volatileNode, "authenticated_user", "");
+  SetNodeString(state.volatileNode, "visitor_address", request.clientAddress);
+  MakeFieldNodes(ctx, "page", ctx.State<WebState>().address);
+  MakeFieldNodes(ctx, "request", form);
+  SetNodeString(state.volatileNode, "once", ToHexadecimal(MakeRandomBytes(16)));
+}
+
 void Answer(RunContext& ctx, const PageRequest& request) {
   WebState& web = ctx.State<WebState>();
   if (IsPeerQuery(request.http)) {
@@ -158,25 +175,10 @@ void Answer(RunContext& ctx, const PageRequest& request) {
         400, "Bad Request", "This address holds characters that no address has. <a href=\"?\">To the profiles</a>");
     return;
   }
-  if (const auto merged = MergeFormFields(*address)) {
-    web.answer.status = 303;
-    web.answer.headers = "Location: " + BuildAddress(*merged) + "\r\nCache-Control: no-store\r\n";
-    return;
-  }
+  if (const auto merged = MergeFormFields(*address)) return LeadTo(web, *merged);
   web.address = *address;
-  ProcessState& state = ctx.processState;
-  state.SetUpRoot(ctx);
-  ApplyPermissions(ctx);  // somebody may have changed the preferences since the last page
-  state.servesVisitor = true;
-  SetBuiltinScriptGlobals(ctx, std::string(request.http.Header("host")),
-                          std::string(request.http.Header("user-agent")));
   const AddressFields form = request.http.method == "POST" ? ParseForm(request.http.body) : AddressFields();
-  SetNodeBool(state.volatileNode, "nothing_saved", false);
-  SetNodeString(state.volatileNode, "authenticated_user", "");
-  SetNodeString(state.volatileNode, "visitor_address", request.clientAddress);
-  MakeFieldNodes(ctx, "page", web.address);
-  MakeFieldNodes(ctx, "request", form);
-  SetNodeString(state.volatileNode, "once", ToHexadecimal(MakeRandomBytes(16)));
+  BeginRun(ctx, request, form);
   AnswerOnce(ctx, Find(form, "once"), [&] { ShowPage(ctx, request, form); });
 }
 

@@ -23,6 +23,39 @@ Length ReadLength(std::string_view bytes) {
   return length;
 }
 
+// Bytes on their way, and room for a file that goes along.
+struct Transfer {
+  Transfer(char* data, size_t size) : bytes{data, size} {
+    header.msg_iov = &bytes;
+    header.msg_iovlen = 1;
+    header.msg_control = control;
+    header.msg_controllen = sizeof control;
+  }
+  Transfer(const Transfer&) = delete;
+  Transfer& operator=(const Transfer&) = delete;
+
+  // -1 for none.
+  void SetFile(int file) {
+    header.msg_controllen = file < 0 ? 0 : sizeof control;
+    if (file < 0) return;
+    cmsghdr* place = CMSG_FIRSTHDR(&header);
+    place->cmsg_level = SOL_SOCKET;
+    place->cmsg_type = SCM_RIGHTS;
+    place->cmsg_len = CMSG_LEN(sizeof file);
+    memcpy(CMSG_DATA(place), &file, sizeof file);
+  }
+  int GetFile() const {
+    const cmsghdr* place = CMSG_FIRSTHDR(&header);
+    int file = -1;
+    if (place && place->cmsg_type == SCM_RIGHTS) memcpy(&file, CMSG_DATA(place), sizeof file);
+    return file;
+  }
+
+  iovec bytes;
+  alignas(cmsghdr) char control[CMSG_SPACE(sizeof(int))] = {};
+  msghdr header = {};
+};
+
 }  // namespace
 
 void MessageChannel::Send(const std::vector<std::string_view>& parts, Descriptor file) {
@@ -40,22 +73,9 @@ void MessageChannel::Send(const std::vector<std::string_view>& parts, Descriptor
 bool MessageChannel::Flush() {
   size_t sent = 0;
   while (sent < output.size()) {
-    iovec bytes = {output.data() + sent, output.size() - sent};
-    msghdr message = {};
-    message.msg_iov = &bytes;
-    message.msg_iovlen = 1;
-    alignas(cmsghdr) char control[CMSG_SPACE(sizeof(int))] = {};
-    const int file = outputFile.Get();
-    if (outputFile.IsOpen()) {
-      message.msg_control = control;
-      message.msg_controllen = sizeof control;
-      cmsghdr* header = CMSG_FIRSTHDR(&message);
-      header->cmsg_level = SOL_SOCKET;
-      header->cmsg_type = SCM_RIGHTS;
-      header->cmsg_len = CMSG_LEN(sizeof(int));
-      memcpy(CMSG_DATA(header), &file, sizeof file);
-    }
-    const ssize_t n = sendmsg(descriptor.Get(), &message, MSG_NOSIGNAL);
+    Transfer rest(output.data() + sent, output.size() - sent);
+    rest.SetFile(outputFile.Get());
+    const ssize_t n = sendmsg(descriptor.Get(), &rest.header, MSG_NOSIGNAL);
     if (n < 0 && errno == EINTR) continue;
     if (n < 0 && errno != EAGAIN) output.clear();  // the other process has gone, which Receive will tell
     if (n < 0) break;
@@ -68,21 +88,10 @@ bool MessageChannel::Flush() {
 
 bool MessageChannel::Receive() {
   char buffer[64 << 10];
-  iovec bytes = {buffer, sizeof buffer};
-  alignas(cmsghdr) char control[CMSG_SPACE(sizeof(int))] = {};
-  msghdr message = {};
-  message.msg_iov = &bytes;
-  message.msg_iovlen = 1;
-  message.msg_control = control;
-  message.msg_controllen = sizeof control;
-  const ssize_t n = recvmsg(descriptor.Get(), &message, MSG_CMSG_CLOEXEC);
+  Transfer next(buffer, sizeof buffer);
+  const ssize_t n = recvmsg(descriptor.Get(), &next.header, MSG_CMSG_CLOEXEC);
   if (n < 0) return errno == EAGAIN || errno == EINTR;
-  const cmsghdr* header = CMSG_FIRSTHDR(&message);
-  if (header && header->cmsg_type == SCM_RIGHTS) {
-    int file;
-    memcpy(&file, CMSG_DATA(header), sizeof file);
-    inputFile = Descriptor(file);
-  }
+  if (const int file = next.GetFile(); file >= 0) inputFile = Descriptor(file);
   input.append(buffer, static_cast<size_t>(n));
   return n > 0;
 }
