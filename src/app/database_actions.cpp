@@ -131,7 +131,11 @@ void RemoveDatabaseDataAction(RunContext& ctx) {
     const uint64_t removed = RemoveDatabaseData(*database, view);
     if (removed > 0) {
       database.reset();
-      ForgetUnusedItems(profile);
+      try {
+        ForgetUnusedItems(profile);
+      } catch (const WriteError&) {
+        ReportWarning(ctx, "$lang_messages.MSG_UNUSED_ITEMS_STAY");
+      }
       database = std::make_unique<SQLDatabase>(profile, DatabaseFiles::ReadWrite);
     }
     UpdateAllTables(*database);
