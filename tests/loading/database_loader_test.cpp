@@ -323,3 +323,33 @@ TEST_F(DatabaseLoaderTest, TakesShortRoadsToTheSameDatabase) {
   testing::internal::GetCapturedStdout();
   SetDebugCategories("egbP");
 }
+
+// Parsers forget the texts of a field when they have met too many, and go on with those of the others.
+TEST_F(DatabaseLoaderTest, TellsTextsApartInLogsWithAnyNumberOfThem) {
+  SetUpProfile({{"log.fields.host.type", "host"},
+                {"log.fields.host.index", "1"},
+                {"log.fields.page.type", "page"},
+                {"log.fields.page.index", "2"},
+                {"log.fields.kind", ""},
+                {"log.filters.a", "kind = page . (if (ends_with(host, '7')) then 'x' else 'y')"},
+                {"database.fields.host", ""},
+                {"database.fields.page.suppress_bottom", "9"},
+                {"database.fields.kind", ""}});
+  constexpr int numLines = 150'000, numHosts = 65'000;
+  const auto hostOf = [](int line) { return "h" + std::to_string(line % numHosts); };
+  const auto pageOf = [](int line) { return "/" + std::to_string(line % 3); };
+  std::ofstream log(directory + "a.log");
+  for (int i = 0; i < numLines; i++) log << hostOf(i) << ' ' << pageOf(i) << '\n';
+  log.close();
+  Load(ReadMode::All);
+  SQLDatabase database(GetCurrentProfile(ctx), DatabaseFiles::ReadOnly);
+  auto table = database.OpenMainTable();
+  ASSERT_EQ(table->GetNumRows(), numLines);
+  for (int i = 0; i < numLines; i++) {
+    std::string row;
+    for (const char* column : {"host", "page", "kind"})
+      row += table->GetCellText(i, table->GetColumnNumber(column), ItemsAs::Texts) + ' ';
+    const std::string end = hostOf(i).ends_with('7') ? "x" : "y";
+    ASSERT_EQ(row, hostOf(i) + ' ' + pageOf(i) + ' ' + pageOf(i) + end + ' ');
+  }
+}
