@@ -11,7 +11,7 @@ void RunScript(benchmark::State& run, const std::string& before, const std::stri
   BenchContext test;
   GetCompiledCode(test.ctx, before);
   ConfigNode* code = AddSubnode(test.state.volatileNode, "code", script);
-  for (auto _ : run) benchmark::DoNotOptimize(GetCompiledCode(test.ctx, code).Text(test.ctx).size());
+  for (auto _ : run) benchmark::DoNotOptimize(GetCompiledCode(code).Text(test.ctx).size());
 }
 
 void SortByText(benchmark::State& run) {
