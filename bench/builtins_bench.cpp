@@ -32,7 +32,7 @@ void FilterExpressions(benchmark::State& run) {
 BENCHMARK(FilterExpressions);
 
 void HtmlOfOneValue(benchmark::State& run) {
-  RunScript(run, "include 'lib.html'; volatile.text = '/search?q=log+files&page=2'", "html(volatile.text)");
+  RunScript(run, "volatile.text = '/search?q=log+files&page=2'", "html(volatile.text)");
 }
 BENCHMARK(HtmlOfOneValue);
 
