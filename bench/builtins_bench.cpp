@@ -11,7 +11,7 @@ void RunScript(benchmark::State& run, const std::string& before, const std::stri
   BenchContext test;
   GetCompiledCode(test.ctx, before);
   ConfigNode* code = AddSubnode(test.state.volatileNode, "code", script);
-  for (auto _ : run) benchmark::DoNotOptimize(GetCompiledCode(test.ctx, code).Text(test.ctx).size());
+  for (auto _ : run) benchmark::DoNotOptimize(GetCompiledCode(code).Text(test.ctx).size());
 }
 
 void SortByText(benchmark::State& run) {
@@ -32,7 +32,7 @@ void FilterExpressions(benchmark::State& run) {
 BENCHMARK(FilterExpressions);
 
 void HtmlOfOneValue(benchmark::State& run) {
-  RunScript(run, "include 'lib.html'; volatile.text = '/search?q=log+files&page=2'", "html(volatile.text)");
+  RunScript(run, "volatile.text = '/search?q=log+files&page=2'", "html(volatile.text)");
 }
 BENCHMARK(HtmlOfOneValue);
 

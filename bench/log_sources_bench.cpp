@@ -5,6 +5,7 @@
 #include <fstream>
 #include <string>
 
+#include "config/config_node.h"
 #include "config/installation.h"
 #include "config/node_access.h"
 #include "context.h"

@@ -51,7 +51,7 @@ void PreparedExpression(benchmark::State& bench) {
   SetNodeString(test.state.volatileNode, "filter",
                 "if (starts_with(volatile.page, '/images/') and ends_with(volatile.page, '.gif')) then 'reject'");
   ConfigNode* filter = test.state.volatileNode->GetSubnodeByPath("filter");
-  for (auto _ : bench) benchmark::DoNotOptimize(GetCompiledCode(test.ctx, filter));
+  for (auto _ : bench) benchmark::DoNotOptimize(GetCompiledCode(filter));
 }
 BENCHMARK(PreparedExpression);
 

@@ -97,8 +97,8 @@ TEST_F(WholeRoadTest, AnOpenReportShowsNewerEntries) {
   WriteFile("live.log", line);
   Output({"-a", "new_profile", "-name", "live", "-log", logAnalysisInfo + "live.log"});
   Output({"-p", "live", "-a", "build_database"});
-  WriteFile("follow", "await() { for i in $(seq 3000); do grep -q \"$1\" " + logAnalysisInfo +
-                          "$2 && return; sleep 0.1; done; }\n" +
+  WriteFile("follow", "cd " + logAnalysisInfo +
+                          "\nawait() { while [ -e follow ] && ! grep -q \"$1\" $2; do sleep 0.1; done; }\n" +
                           "await 'GET /?dp=report&p=live' WebServerAccessLog\nsed s/PAGE/newer/ " + logAnalysisInfo +
                           "live.log\nawait . seen\n");
   WriteFile("profiles/live.cfga",

@@ -40,10 +40,7 @@ Order FindOrder(std::string_view date) {
 class OrderSearch {
  public:
   explicit OrderSearch(Profile& profile)
-      : ctx(profile.GetContext()),
-        entries(profile),
-        entry(entries.GetFreeLogEntry()),
-        options(profile.Prepared<LogOptions>()) {
+      : entries(profile), entry(entries.GetFreeLogEntry()), options(profile.Prepared<LogOptions>()) {
     const LogFieldNumbers& numbers = profile.GetLogFields().Numbers();
     field = numbers.date == -1 ? numbers.dateTime : numbers.date;
   }
@@ -70,7 +67,6 @@ class OrderSearch {
  private:
   bool GoesOnBehindFile(LogDataReader& reader);
 
-  RunContext& ctx;
   LogEntries entries;
   LogEntry* entry;
   const LogOptions& options;
