@@ -22,6 +22,16 @@ uint64_t GetUsedMemoryBytes() {
   return resident * static_cast<uint64_t>(sysconf(_SC_PAGESIZE));
 }
 
+bool IsMemoryShort() {
+  uint64_t total = 0, available = 0;
+  if (FILE* file = fopen("/proc/meminfo", "re")) {
+    constexpr auto lines = "MemTotal: %" SCNu64 " kB MemFree: %*u kB MemAvailable: %" SCNu64;
+    if (fscanf(file, lines, &total, &available) != 2) total = 0;
+    fclose(file);
+  }
+  return available < total / 4;
+}
+
 unsigned GetProcessorCount() {
   cpu_set_t processors;
   if (sched_getaffinity(0, sizeof processors, &processors) == 0) return static_cast<unsigned>(CPU_COUNT(&processors));

@@ -9,6 +9,7 @@
 #include "base/debug_output.h"
 #include "base/errors.h"
 #include "base/mapped_file.h"
+#include "base/system_facts.h"
 #include "base/threads.h"
 #include "tasks/safe_points.h"
 #include "web/message_channel.h"
@@ -44,6 +45,13 @@ void KeepMemory() {
 void GiveBackMemory() {
   malloc_trim(0);
   MappedFile::GiveBackMappings();
+}
+// Returns when the next page is asked for, or when the memory has been given back: after a while without a page, and at
+// once where others need it.
+void AwaitPageOrGiveBackMemory(const MessageChannel& server) {
+  for (auto waited = 0s; !server.HasInput(10s); waited += 10s) {
+    if (waited >= 5min || IsMemoryShort()) return GiveBackMemory();
+  }
 }
 
 // The server knows what all workers have seen.
@@ -89,6 +97,7 @@ void RunPageWorker() {
     if (guard.IsPutOff()) continue;  // the request comes again
     server.Send({"answer", std::to_string(answer.status), answer.headers, answer.body, answer.user, answer.session},
                 std::move(answer.file));
-    if (pages % pagesInARow == 0 || !server.HasInput(5min)) GiveBackMemory();
+    if (pages % pagesInARow == 0) GiveBackMemory();
+    AwaitPageOrGiveBackMemory(server);
   }
 }
