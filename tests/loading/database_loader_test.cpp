@@ -2,6 +2,7 @@
 
 #include <sys/resource.h>
 
+#include <array>
 #include <fstream>
 #include <map>
 
@@ -331,25 +332,27 @@ TEST_F(DatabaseLoaderTest, TellsTextsApartInLogsWithAnyNumberOfThem) {
                 {"log.fields.page.type", "page"},
                 {"log.fields.page.index", "2"},
                 {"log.fields.kind", ""},
-                {"log.filters.a", "kind = page . (if (ends_with(host, '7')) then 'x' else 'y')"},
+                {"log.filters.a", "kind = file_type . ' for ' . host"},
                 {"database.fields.host", ""},
                 {"database.fields.page.suppress_bottom", "9"},
                 {"database.fields.kind", ""}});
-  constexpr int numLines = 150'000, numHosts = 65'000;
-  const auto hostOf = [](int line) { return "h" + std::to_string(line % numHosts); };
-  const auto pageOf = [](int line) { return "/" + std::to_string(line % 3); };
+  constexpr int numLines = 150'000, numPages = 65'000;
+  const auto getWords = [](int line) -> std::array<std::string, 3> {
+    const std::string host = "h" + std::to_string(line % 3), name = "/" + std::to_string(line % numPages);
+    const bool isPicture = name.ends_with('7');
+    return {host, name + (isPicture ? ".gif" : ".html"), (isPicture ? "GIF for " : "HTML for ") + host};
+  };
   std::ofstream log(directory + "a.log");
-  for (int i = 0; i < numLines; i++) log << hostOf(i) << ' ' << pageOf(i) << '\n';
+  for (int i = 0; i < numLines; i++) log << getWords(i)[0] << ' ' << getWords(i)[1] << '\n';
   log.close();
   Load(ReadMode::All);
   SQLDatabase database(GetCurrentProfile(ctx), DatabaseFiles::ReadOnly);
   auto table = database.OpenMainTable();
   ASSERT_EQ(table->GetNumRows(), numLines);
   for (int i = 0; i < numLines; i++) {
-    std::string row;
-    for (const char* column : {"host", "page", "kind"})
-      row += table->GetCellText(i, table->GetColumnNumber(column), ItemsAs::Texts) + ' ';
-    const std::string end = hostOf(i).ends_with('7') ? "x" : "y";
-    ASSERT_EQ(row, hostOf(i) + ' ' + pageOf(i) + ' ' + pageOf(i) + end + ' ');
+    const auto getText = [&](const char* column) {
+      return table->GetCellText(i, table->GetColumnNumber(column), ItemsAs::Texts);
+    };
+    ASSERT_EQ((std::array{getText("host"), getText("page"), getText("kind")}), getWords(i));
   }
 }
