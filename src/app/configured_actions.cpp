@@ -33,7 +33,7 @@ void RunConfiguredAction(RunContext& ctx, ConfigNode* action) {
   CheckParameters(ctx, action);
 
   CompileNodeByPath(ctx, "lib.action");
-  Value result = GetCompiledCode(ctx, action->GetSubnodeByPath("expression", IfMissing::Raise));
+  Value result = GetCompiledCode(action->GetSubnodeByPath("expression", IfMissing::Raise));
   std::string_view text = result.Text(ctx);
   fwrite(text.data(), 1, text.size(), stdout);
 }

@@ -9,8 +9,6 @@
 #include "base/errors.h"
 #include "base/truncate.h"
 #include "config/config_state.h"
-#include "config/hooks.h"
-#include "config/node_files.h"
 #include "config/process_state.h"
 #include "config/size_units.h"
 
@@ -52,7 +50,7 @@ size_t WriteNumber(char* text, double x) {
 }  // namespace
 
 void FieldSetDef::Refresh() {
-  Load(node->GetContext());
+  Load();
   stamp = NodeBlock::Of(node).pool.NextStamp();
 }
 
@@ -130,11 +128,7 @@ void ConfigNode::DeleteAllSubnodes() {
 
 void ConfigNode::DeleteSubnode(ConfigNode* node) {
   EnsureLoaded();
-  const bool isProfile = this == Tree().profiles;
-  if (isProfile && hooks.deleteProfile) hooks.deleteProfile(node);
-  if (!RemoveFromList(node)) return;
-  OwnedNode removed(node);
-  if (isProfile) DeleteProfileFile(node);
+  if (RemoveFromList(node)) DeleteNode(node);
 }
 
 void ConfigNode::DeleteNodeByPath(const char* path) {

@@ -41,7 +41,7 @@ class FieldSetDef {
  public:
   explicit FieldSetDef(ConfigNode* node) : node(node) {}
   virtual ~FieldSetDef() = default;
-  virtual void Load(RunContext& ctx) = 0;
+  virtual void Load() = 0;
   // Calls Load when the node, or one below it, was marked modified since the last time.
   void RefreshIfStale();
 

@@ -67,7 +67,14 @@ ConfigNode* DatabaseInfo::GetNode() {
   return node->get();
 }
 
+// With thousands of log files the file is large, and a page asks for it several times.
+void DatabaseInfo::Refresh() {
+  if (node && (node->get()->IsModified() || fileIdentity != GetFileIdentity({profile.GetMainDirectory() + "info.cfg"})))
+    node.reset();
+}
+
 void DatabaseInfo::Clear() {
+  fileIdentity.clear();
   node = std::make_unique<OwnedNode>(NewNode(profile.GetContext(), nullptr, "database_info"));
   AddSubnode(node->get(), "processed_filenames");
 }
@@ -76,6 +83,7 @@ void DatabaseInfo::Read() {
   Clear();
   sstring path = profile.GetMainDirectory() + "info.cfg";
   if (!FileExists(path)) return;
+  const std::string identity = GetFileIdentity({path});
   try {
     ReadConfigFile(node->get(), path);
   } catch (...) {
@@ -90,6 +98,8 @@ void DatabaseInfo::Read() {
   for (const sstring& name : names) {
     if (!name.empty()) SetNodeBool(processed, GetProcessedFileKey(name), true);
   }
+  node->get()->ClearModified();
+  fileIdentity = identity;
 }
 
 void DatabaseInfo::WriteFile(const char* name, std::string_view text) {

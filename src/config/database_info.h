@@ -28,8 +28,9 @@ class DatabaseInfo {
   void SaveCollectedEntries(std::string_view entries);
   // Forgets everything: for a database that is erased. The file is not touched.
   void Clear();
-  // Another process may have written the file: it is read again when the node is next needed.
-  void Refresh() { node.reset(); }
+  // Another process may have written the file: then it is read again when the node is next needed, and what was changed
+  // here without writing it is forgotten.
+  void Refresh();
 
   // The file main/config keeps the fields and cross-reference groups that the data was stored with.
   void WriteConfigSnapshot();
@@ -45,5 +46,6 @@ class DatabaseInfo {
 
   const Profile& profile;
   std::unique_ptr<OwnedNode> node;  // null until it is needed
+  std::string fileIdentity;         // of the file that it was read from
   std::string fieldsOfNextBuild, groupsOfNextBuild;
 };

@@ -57,10 +57,6 @@ int64_t ReadInteger(const std::string& value) {
   return std::llround(std::trunc(std::clamp(atof(value.c_str()), -9.2e18, 9.2e18)));
 }
 
-std::string FormatInteger(RunContext& ctx, const std::string& value) {
-  return FormatIntegerWithDividers(ctx, ReadInteger(value));
-}
-
 std::string FormatFloat(RunContext& ctx, const std::string& value) {
   const NumberDividers& dividers = GetDividers(ctx);
   std::string number = Print("%.2f", atof(value.c_str()));
@@ -70,46 +66,17 @@ std::string FormatFloat(RunContext& ctx, const std::string& value) {
   return number;
 }
 
-std::string FormatLongDuration(RunContext& ctx, const std::string& value) {
-  return FormatDuration(ctx, atof(value.c_str()), false);
-}
-
-std::string FormatCompactDuration(RunContext& ctx, const std::string& value) {
-  return FormatDuration(ctx, atof(value.c_str()), true);
-}
-
-std::string FormatClock(RunContext&, const std::string& value) {
+std::string FormatClock(const std::string& value) {
   auto seconds = static_cast<uint64_t>(std::clamp(atof(value.c_str()), 0.0, 1.8e19));
   return Print("%" PRIu64 ":%02d:%02d", seconds / 3600, static_cast<int>(seconds / 60 % 60),
                static_cast<int>(seconds % 60));
 }
 
 // A duration in units of 1/perSecond seconds.
-template <int perSecond, int digits>
-std::string FormatFineDuration(RunContext& ctx, const std::string& value) {
+std::string FormatFineDuration(RunContext& ctx, const std::string& value, int perSecond, int digits) {
   double all = atof(value.c_str());
   double seconds = std::floor(all / perSecond);
   return FormatDuration(ctx, seconds, true) + Print(".%0*d", digits, static_cast<int>(all - seconds * perSecond));
-}
-
-std::string FormatBandwidth(RunContext& ctx, const std::string& value) {
-  return FormatByteCount(ctx, ReadInteger(value));
-}
-
-std::string FormatDateTime(RunContext& ctx, const std::string& value) {
-  return !value.empty() ? DescribeDateRangeText(ctx, value) : std::string();
-}
-
-std::string FormatPage(RunContext& ctx, const std::string& value) {
-  return LabelDefaultPageUrl(ctx, value);
-}
-
-std::string FormatHostName(RunContext& ctx, const std::string& value) {
-  return hooks.hostNameForDisplay ? hooks.hostNameForDisplay(ctx, value) : value;
-}
-
-std::string KeepValue(RunContext&, const std::string& value) {
-  return value;
 }
 
 std::string FormatDayOfWeek(RunContext& ctx, const std::string& value) {
@@ -122,41 +89,6 @@ std::string FormatHourOfDay(RunContext& ctx, const std::string& value) {
   ConfigNode* name = ctx.processState.root->GetSubnodeByPath(path);
   return name ? name->GetStringValue() : value;
 }
-
-std::string Encrypt(RunContext&, const std::string& value) {
-  return EncryptText(value);
-}
-
-std::string Decrypt(RunContext&, const std::string& value) {
-  return DecryptIfEncrypted(value);
-}
-
-struct DisplayType {
-  std::string_view name;
-  std::string (*format)(RunContext& ctx, const std::string& value);
-};
-
-constexpr DisplayType displayTypes[] = {
-    {"", KeepValue},
-    {"integer", FormatInteger},
-    {"two_digit_fixed", FormatFloat},
-    {"float", FormatFloat},
-    {"duration", FormatLongDuration},
-    {"duration_compact", FormatCompactDuration},
-    {"duration_hhmmss", FormatClock},
-    {"duration_milliseconds", FormatFineDuration<1000, 3>},
-    {"duration_microseconds", FormatFineDuration<1'000'000, 6>},
-    {"bandwidth", FormatBandwidth},
-    {"date_time", FormatDateTime},
-    {"date/time", FormatDateTime},
-    {"page", FormatPage},
-    {"hostname", FormatHostName},
-    {"day_of_week", FormatDayOfWeek},
-    {"hour_of_day", FormatHourOfDay},
-    {"encrypt", Encrypt},
-    {"!encrypt", Encrypt},
-    {"!decrypt", Decrypt},
-};
 
 }  // namespace
 
@@ -192,9 +124,23 @@ std::string FormatDuration(RunContext& ctx, double seconds, bool compact) {
 }
 
 std::string FormatByDisplayType(RunContext& ctx, std::string_view value, std::string_view displayType) {
-  for (const DisplayType& type : displayTypes) {
-    if (type.name == displayType) return type.format(ctx, std::string(value));
-  }
-  if (displayType.starts_with("!Encryption:")) return Encrypt(ctx, std::string(value));
+  const std::string text(value);
+  const auto is = [&](std::string_view type) { return displayType == type; };
+  if (is("")) return text;
+  if (is("integer")) return FormatIntegerWithDividers(ctx, ReadInteger(text));
+  if (is("float") || is("two_digit_fixed")) return FormatFloat(ctx, text);
+  if (is("bandwidth")) return FormatByteCount(ctx, ReadInteger(text));
+  if (is("duration")) return FormatDuration(ctx, atof(text.c_str()), false);
+  if (is("duration_compact")) return FormatDuration(ctx, atof(text.c_str()), true);
+  if (is("duration_hhmmss")) return FormatClock(text);
+  if (is("duration_milliseconds")) return FormatFineDuration(ctx, text, 1000, 3);
+  if (is("duration_microseconds")) return FormatFineDuration(ctx, text, 1'000'000, 6);
+  if (is("date_time") || is("date/time")) return text.empty() ? "" : DescribeDateRangeText(ctx, text);
+  if (is("day_of_week")) return FormatDayOfWeek(ctx, text);
+  if (is("hour_of_day")) return FormatHourOfDay(ctx, text);
+  if (is("page")) return LabelDefaultPageUrl(ctx, text);
+  if (is("hostname")) return hooks.hostNameForDisplay ? hooks.hostNameForDisplay(ctx, text) : text;
+  if (is("encrypt") || is("!encrypt") || displayType.starts_with("!Encryption:")) return EncryptText(text);
+  if (is("!decrypt")) return DecryptIfEncrypted(text);
   throw PlainError("Invalid format specifier: '" + std::string(displayType) + "'");
 }

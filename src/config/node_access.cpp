@@ -101,7 +101,7 @@ int32_t GetOptionInt(RunContext& ctx, std::string_view path, int32_t whenMissing
 
 std::string GetShownText(ConfigNode* node) {
   if (node->GetTextKind() == TextKind::Data || !hooks.expandNode) return std::string(node->GetText());
-  return hooks.expandNode(node->GetContext(), node);
+  return hooks.expandNode(node);
 }
 
 void SetMessageParameter(RunContext& ctx, const char* name, std::string_view value) {

@@ -248,7 +248,8 @@ void SaveModifiedNodes(RunContext& ctx) {
   state.root->ClearModified(true);
 }
 
-void DeleteProfileFile(ConfigNode* profile) {
+void DeleteProfile(ConfigNode* profile) {
+  if (hooks.deleteProfile) hooks.deleteProfile(profile);
   ProcessState& state = profile->GetContext().processState;
   const char* name = profile->GetName();
   sstring file = profile->GetFilePath();  // refuses a name that leads elsewhere
@@ -257,4 +258,5 @@ void DeleteProfileFile(ConfigNode* profile) {
   ClearIfValueIs(state.internal, "config", name);
   ClearIfValueIs(state.commandLine, "profile", name);
   DeleteFileRetry(file);
+  state.profiles->DeleteSubnode(profile);
 }

@@ -18,5 +18,5 @@ void WriteConfigFile(ConfigNode* node, const sstring& path);
 // tree.
 void SaveModifiedNodes(RunContext& ctx);
 
-// Deletes the file of a profile, and lets go of it as the current one. Its node stays.
-void DeleteProfileFile(ConfigNode* profile);
+// Deletes a profile with its database, wherever that lies, and its file.
+void DeleteProfile(ConfigNode* profile);

@@ -36,6 +36,7 @@ int TakeStandardInput() {
 // The next page needs much of what this one did. Getting large arrays and the files of a database from the system anew
 // would take half of the time of a large report.
 void KeepMemory() {
+  mallopt(M_ARENA_MAX, 1);  // for all threads: of others malloc_trim would not give back the end
   mallopt(M_MMAP_MAX, 0);
   mallopt(M_TRIM_THRESHOLD, -1);
   MappedFile::KeepMappings();
@@ -88,6 +89,6 @@ void RunPageWorker() {
     if (guard.IsPutOff()) continue;  // the request comes again
     server.Send({"answer", std::to_string(answer.status), answer.headers, answer.body, answer.user, answer.session},
                 std::move(answer.file));
-    if (pages % pagesInARow == 0 || !server.HasInput(1min)) GiveBackMemory();
+    if (pages % pagesInARow == 0 || !server.HasInput(5min)) GiveBackMemory();
   }
 }

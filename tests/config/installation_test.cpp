@@ -116,7 +116,7 @@ TEST_F(InstallationTest, DeletingAProfileDeletesItsFile) {
   Write("profiles/site.cfg", "site = { }");
   state.profile = state.root->GetSubnodeByPath("profiles.site", IfMissing::Raise);
   SetNodeString(state.internal, "profile_name", "site");
-  state.root->DeleteNodeByPath("profiles.site");
+  DeleteProfile(state.profile);
   EXPECT_FALSE(std::filesystem::exists(installation.Path() + "profiles/site.cfg"));
   EXPECT_EQ(state.profile, nullptr);
   EXPECT_EQ(Get("internal.profile_name"), "");

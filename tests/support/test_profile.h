@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "config/node_access.h"
+#include "config/node_files.h"
 #include "config/process_state.h"
 #include "config/profile.h"
 
@@ -12,7 +13,7 @@
 inline Profile& SetUpTestProfile(RunContext& ctx,
                                  std::initializer_list<std::pair<std::string_view, std::string_view>> options) {
   ProcessState& state = ctx.processState;
-  if (state.profile) state.profiles->DeleteSubnode(state.profile);
+  if (state.profile) DeleteProfile(state.profile);
   state.profile = AddSubnode(state.profiles, "test");
   SetNodeString(state.profile, "log.fields", "");
   SetNodeString(state.profile, "database.fields", "");

@@ -148,12 +148,12 @@ void RunFinalSteps(ConfigNode* profile) {
       "add_standard_reports(\"profiles.\" . volatile.new_profile_name);";
   ConfigNode* ownStep = profile->GetSubnodeByPath("create_profile_wizard_options.final_step");
   if (ownStep) {
-    GetCompiledCode(ctx, ownStep);
+    GetCompiledCode(ownStep);
   } else {
     GetCompiledCode(ctx, usualStep);
   }
   ConfigNode* step = ctx.processState.root->GetSubnodeByPath("lang_admin.create_profile_final_step");
-  if (step) GetCompiledCode(ctx, step);
+  if (step) GetCompiledCode(step);
 }
 
 void RemoveSetupOptions(ConfigNode* profile) {

@@ -65,7 +65,7 @@ Value RunLogScript(Profile& profile, ConfigNode* script) {
   SetCurrentProfile(ctx, profile.GetNode());
   // A "return" or "last" at the end of one script must not silence the next one.
   ctx.nextFlag = ctx.lastFlag = ctx.returnFlag = false;
-  Value answer = GetCompiledCode(ctx, script, FieldNames::Log);
+  Value answer = GetCompiledCode(script, FieldNames::Log);
   profile.CheckIsAlive();
   SetCurrentProfile(ctx, profile.GetNode());
   return answer;

@@ -70,7 +70,7 @@ bool Recognises(RunContext& ctx, const FormatRule& rule, const std::string& path
   if (!rule.script) return rule.expression.Matches(line);
   ctx.processState.volatileNode->GetSubnodeByPath("log_data_line", IfMissing::Create)->SetStringValue(line);
   ctx.nextFlag = ctx.lastFlag = ctx.returnFlag = false;
-  return GetCompiledCode(ctx, rule.script).Bool();
+  return GetCompiledCode(rule.script).Bool();
 }
 
 std::vector<DetectedFormat> FindFormats(RunContext& ctx, const LogSample& sample, std::vector<FormatRule>& rules,

@@ -21,14 +21,14 @@ class ArrowRules : public FieldSetDef {
   };
 
   using FieldSetDef::FieldSetDef;
-  void Load(RunContext& ctx) override;
+  void Load() override;
 
   std::vector<Rule> rules;
 };
 
 }  // namespace
 
-void ArrowRules::Load(RunContext&) {
+void ArrowRules::Load() {
   constexpr std::string_view arrow = " -> ";
   rules.clear();
   for (ConfigNode* rule : node->Subnodes()) {

@@ -12,18 +12,21 @@ namespace {
 class ParsedText final : public FieldSetDef {
  public:
   ParsedText(ConfigNode* node, FieldNames fieldNames) : FieldSetDef(node), fieldNames(fieldNames) {}
-  void Load(RunContext& ctx) override { tree = ParseInfixStatements(ctx, node->GetText(), node, fieldNames); }
+  void Load() override { tree = Parse(node, fieldNames); }
+  static std::shared_ptr<const ParseTree> Parse(ConfigNode* node, FieldNames fieldNames) {
+    return ParseInfixStatements(node->GetContext(), node->GetText(), node, fieldNames);
+  }
 
   FieldNames fieldNames;
   std::shared_ptr<const ParseTree> tree;
 };
 
 // A copy of the pointer: the text may change while it runs.
-std::shared_ptr<const ParseTree> GetParsedText(RunContext& ctx, ConfigNode* node, FieldNames fieldNames) {
+std::shared_ptr<const ParseTree> GetParsedText(ConfigNode* node, FieldNames fieldNames) {
   if (!node->definition) node->definition = std::make_unique<ParsedText>(node, fieldNames);
   FieldSetDef& definition = *node->definition;
   if (typeid(definition) != typeid(ParsedText) || static_cast<ParsedText&>(definition).fieldNames != fieldNames) {
-    return ParseInfixStatements(ctx, node->GetText(), node, fieldNames);
+    return ParsedText::Parse(node, fieldNames);
   }
   definition.RefreshIfStale();
   return static_cast<ParsedText&>(definition).tree;
@@ -47,7 +50,7 @@ Value Compile(Call& call) {
   if (code.GetTextKind() == TextKind::Data) throw Error("$lang_messages.ERROR_COMPILING_DATA", {call.Text(0)});
   ConfigNode* holder = NewStringNode(call.ctx, call.Text(0));
   holder->SetName("compile()");  // errors name the text so
-  GetParsedText(call.ctx, holder, FieldNames::None);
+  GetParsedText(holder, FieldNames::None);
   return holder;
 }
 
@@ -56,7 +59,7 @@ std::shared_ptr<const ParseTree> GetCompiledArgument(Call& call) {
   if (!holder->definition || typeid(*holder->definition) != typeid(ParsedText)) {
     throw PlainError(std::string(call.Name()) + "() needs what compile() has returned");
   }
-  return GetParsedText(call.ctx, holder, FieldNames::None);
+  return GetParsedText(holder, FieldNames::None);
 }
 
 // "next", "last" and "return" in the code also act on the caller.
@@ -77,8 +80,8 @@ const BuiltinFamily evaluateBuiltins{
 
 }  // namespace
 
-Value GetCompiledCode(RunContext& ctx, ConfigNode* node, FieldNames fieldNames) {
-  return Run(ctx, *GetParsedText(ctx, node, fieldNames), node->GetParent());
+Value GetCompiledCode(ConfigNode* node, FieldNames fieldNames) {
+  return Run(node->GetContext(), *GetParsedText(node, fieldNames), node->GetParent());
 }
 
 Value GetCompiledCode(RunContext& ctx, std::string_view statements) {
@@ -86,5 +89,5 @@ Value GetCompiledCode(RunContext& ctx, std::string_view statements) {
 }
 
 Value CompileNodeByPath(RunContext& ctx, std::string_view path) {
-  return GetCompiledCode(ctx, ctx.processState.root->GetSubnodeByPath(path, IfMissing::Raise));
+  return GetCompiledCode(ctx.processState.root->GetSubnodeByPath(path, IfMissing::Raise));
 }

@@ -15,7 +15,7 @@
 // Runs the text of a node as statements and returns their joined value. The text is parsed on the
 // first run and again after the node has changed, so this is also the way to run something for
 // every log line.
-Value GetCompiledCode(RunContext& ctx, ConfigNode* node, FieldNames fieldNames = FieldNames::None);
+Value GetCompiledCode(ConfigNode* node, FieldNames fieldNames = FieldNames::None);
 Value GetCompiledCode(RunContext& ctx, std::string_view statements);
 // The same for the node at a path from the root.
 Value CompileNodeByPath(RunContext& ctx, std::string_view path);

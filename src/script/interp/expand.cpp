@@ -27,7 +27,7 @@ size_t FindSpecial(std::string_view text, size_t from) {
 class StatementsOfNode final : public FieldSetDef {
  public:
   using FieldSetDef::FieldSetDef;
-  void Load(RunContext&) override { byPlace.clear(); }
+  void Load() override { byPlace.clear(); }
 
   std::unordered_map<size_t, EmbeddedStatements> byPlace;
 };
@@ -227,7 +227,8 @@ std::string ExpandApart(RunContext& ctx, std::string_view text, ConfigNode* sour
   return output;
 }
 
-std::string ExpandNode(RunContext& ctx, ConfigNode* node) {
+std::string ExpandNode(ConfigNode* node) {
+  RunContext& ctx = node->GetContext();
   Restore parent(Interpreter(ctx).codeParent, node->GetParent());
   return ExpandApart(ctx, node->GetText(), node);
 }

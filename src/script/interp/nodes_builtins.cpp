@@ -6,6 +6,7 @@
 #include "base/errors.h"
 #include "config/cfg_reader.h"
 #include "config/cfg_writer.h"
+#include "config/node_files.h"
 #include "config/options.h"
 #include "config/process_state.h"
 #include "script/interp/builtin.h"
@@ -219,6 +220,7 @@ static void DeleteFromParent(Call& call, ConfigNode* node) {
     throw PlainError(std::string(call.Name()) + "() can't delete " + node->GetFullName() + ", which the program needs");
   }
   if (state.userNode == node) state.userNode = nullptr;
+  if (node->GetParent() == state.profiles) return DeleteProfile(node);
   node->GetParent()->DeleteSubnode(node);
 }
 
