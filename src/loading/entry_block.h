@@ -60,5 +60,5 @@ struct EntryBlock {
   // For each text of the plan, the items of those that are new: for every field that follows from the text one, and
   // then those of the next text. Their numbers go on where those of the block before ended, or begin anew.
   std::vector<TextList> newItems;
-  bool beginsAnew = false;
+  std::vector<bool> beginAnew;  // for each text of the plan
 };

@@ -8,29 +8,31 @@
 #include "loading/packed_number.h"
 #include "logs/entries/line_layout.h"
 
-// Texts that are new to a block that begins anew have numbers from 0.
-void EntryPacker::StartBlock(bool anew) {
-  if (anew) {
-    texts.assign(plan->texts.size(), {});
-    knownLines->Clear();
-  }
+// Where too many texts are known, it begins with none.
+void EntryPacker::StartBlock() {
   EntryBlock& block = blocks.emplace_back();
   block.plan = plan;
   block.Reserve(entriesOfLastBlock + entriesOfLastBlock / 8);
   block.newItems.resize(plan->texts.size());
-  block.beginsAnew = anew;
+  for (const Text& text : texts) block.beginAnew.push_back(text.count == 0 || text.known.IsFull());
+  knownLines->ForgetFull(block.beginAnew);
+  for (size_t i = 0; i < texts.size(); i++) {
+    if (!block.beginAnew[i]) continue;
+    texts[i].known.Clear();
+    texts[i].numbers.clear();
+    texts[i].count = 0;
+  }
 }
 
 void EntryPacker::PrepareFor(const LogEntry& entry) {
   if (layout != entry.ShareLayout()) {
     layout = entry.ShareLayout();
     plan = std::make_shared<EntryPlan>(entry.GetProfile(), *layout);
+    texts.assign(plan->texts.size(), {});
     knownLines.emplace(*layout, *plan);
-    StartBlock(true);
+    StartBlock();
   }
-  if (blocks.empty())
-    StartBlock(knownLines->IsFull() ||
-               std::ranges::any_of(texts, [](const Text& text) { return text.known.IsFull(); }));
+  if (blocks.empty()) StartBlock();
 }
 
 bool EntryPacker::AddKnown(LogEntry& entry, EntryStage stage) {

@@ -29,7 +29,7 @@ class EntryPacker : public EntrySink {
   };
 
   void PrepareFor(const LogEntry& entry);
-  void StartBlock(bool anew);
+  void StartBlock();
   uint32_t GetTextNumber(size_t text, LogEntry& entry);
 
   std::shared_ptr<const LineLayout> layout;  // of the last entry; null before the first one

@@ -185,8 +185,9 @@ bool KnownLines::Pack(LogEntry& entry, EntryStage stage, EntryPacker& packer, En
   if (!isPossible || stage != begin) return false;
   canLearn = !entry.IsRejectedByFormat();
   if (!canLearn) return false;
+  for (Source& source : sources) source.hashes = source.known.Prefetch(GetKey(entry, source.logField));
   for (Source& source : sources) {
-    KnownTexts::Known known = source.known.Find(GetKey(entry, source.logField));
+    const KnownTexts::Known known = source.known.Find(source.hashes);
     if (known.isNew) source.packed.push_back(unknown);
     source.current = known.number;
   }
@@ -220,24 +221,41 @@ void KnownLines::Learn(const EntryBlock& block) {
                                    times->text == none ? 0 : texts[times->text]};
 }
 
-bool KnownLines::IsFull() const {
-  return filters.known.IsFull() || (times && times->known.IsFull()) ||
-         std::ranges::any_of(sources, [](const Source& source) { return source.known.IsFull(); });
-}
-
-void KnownLines::Clear() {
-  canLearn = false;
-  for (Source& source : sources) {
+void KnownLines::ForgetFullSources(std::vector<bool>& forgottenTexts) {
+  for (size_t i = 0; i < sources.size(); i++) {
+    Source& source = sources[i];
+    const bool isTextForgotten = source.text != none && forgottenTexts[source.text];
+    if (!source.known.IsFull() && !isTextForgotten) continue;
     source.known.Clear();
     source.packed.clear();
+    if (source.text != none) forgottenTexts[source.text] = true;
+    for (Read& read : filters.reads) {
+      if (read.source == i) read.valueOfSource.clear();
+    }
   }
+}
+
+void KnownLines::ForgetFilterResults() {
   for (Read& read : filters.reads) {
     read.values.Clear();
     read.valueOfSource.clear();
   }
   filters.known.Clear();
   filters.results.clear();
-  if (!times) return;
-  times->known.Clear();
-  times->hours.clear();
+}
+
+void KnownLines::ForgetFull(std::vector<bool>& forgottenTexts) {
+  canLearn = false;
+  ForgetFullSources(forgottenTexts);
+  const auto isForgotten = [&](size_t text) { return forgottenTexts[text]; };
+  if (filters.known.IsFull() || std::ranges::any_of(filters.reads, [](const Read& r) { return r.values.IsFull(); }) ||
+      std::ranges::any_of(filters.texts, isForgotten)) {
+    ForgetFilterResults();
+    for (size_t text : filters.texts) forgottenTexts[text] = true;
+  }
+  if (times && (times->known.IsFull() || (times->text != none && isForgotten(times->text)))) {
+    times->known.Clear();
+    times->hours.clear();
+    if (times->text != none) forgottenTexts[times->text] = true;
+  }
 }

@@ -26,9 +26,9 @@ class KnownLines {
   // Learns from the last entry of the block, if it is the one that Pack has just looked at in vain.
   void Learn(const EntryBlock& block);
 
-  bool IsFull() const;
-  // Forgets everything: the numbers of packed texts begin anew.
-  void Clear();
+  // Forgets what it knows too many of, and what it knows by the plan's texts that the packer has forgotten. The numbers
+  // of all texts that are marked in the end begin anew.
+  void ForgetFull(std::vector<bool>& forgottenTexts);
 
  private:
   static constexpr uint32_t unknown = static_cast<uint32_t>(-1);
@@ -40,7 +40,9 @@ class KnownLines {
     size_t text = none;  // of the plan, that follows from it alone
     KnownTexts known{};
     std::vector<uint32_t> packed{};  // for each known one the number of the plan's text
-    uint32_t current = 0;            // that of the entry at hand
+    // Of the entry at hand:
+    KnownTexts::Hashes hashes{};
+    uint32_t current = 0;
   };
 
   // A field that the filters read.
@@ -95,6 +97,8 @@ class KnownLines {
   bool HasPlainNumbers(const LogEntry& entry) const;
   void PackTexts(LogEntry& entry, EntryPacker& packer, uint32_t* texts);
   void PackNumbers(const LogEntry& entry, EntryBlock::Number* numbers) const;
+  void ForgetFullSources(std::vector<bool>& forgottenTexts);
+  void ForgetFilterResults();
 
   EntryStage begin = EntryStage::Line;
   bool isPossible;

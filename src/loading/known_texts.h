@@ -14,11 +14,20 @@ class KnownTexts {
     uint32_t number;
     bool isNew;
   };
-  Known Find(std::string_view text) {
-    const auto [first, second] = HashText64(text, seeds);
-    const uint32_t hash = static_cast<uint32_t>(first);
-    // Texts of different lengths may have the same hash with any seeds.
-    const uint64_t otherHash = second + text.size();
+  Known Find(std::string_view text) { return Find(Hash(text)); }
+
+  // The same in two steps. The first one lets the memory fetch the place of the text, which takes longer than all else.
+  struct Hashes {
+    uint32_t hash;
+    uint64_t otherHash;
+  };
+  Hashes Prefetch(std::string_view text) const {
+    const Hashes hashes = Hash(text);
+    slots.Prefetch(hashes.hash);
+    return hashes;
+  }
+  Known Find(Hashes hashes) {
+    const auto [hash, otherHash] = hashes;
     const Entry* entry = slots.Find(hash, [=](const Entry& known) { return known.otherHash == otherHash; });
     if (entry) return {entry->number - 1, false};
     slots.Add({.hash = hash, .number = ++count, .otherHash = otherHash});
@@ -33,6 +42,12 @@ class KnownTexts {
   }
 
  private:
+  static Hashes Hash(std::string_view text) {
+    const auto [first, second] = HashText64(text, seeds);
+    // Texts of different lengths may have the same hash with any seeds.
+    return {static_cast<uint32_t>(first), second + text.size()};
+  }
+
   static constexpr uint32_t mostTexts = 60'000;
   static inline const std::array<HashSeeds, 2> seeds = {NewHashSeeds(), NewHashSeeds()};
   struct Entry {

@@ -23,14 +23,20 @@ static size_t FindEndOfLines(std::string_view text) {
   return text.rfind('\r') + 1;
 }
 
-ParserPool::ParserPool(Profile& profile, DatabaseLoader& loader, std::vector<ParsingPlace> itsPlaces)
-    : ctx(profile.GetContext()),
+ParserPool::ParserPool(Profile& itsProfile, DatabaseLoader& loader, std::vector<ParsingPlace> itsPlaces)
+    : ctx(itsProfile.GetContext()),
+      profile(itsProfile),
       loader(loader),
       places(std::move(itsPlaces)),
-      settings(DescribeRun(profile)),
       readsFormat(!profile.Prepared<LogOptions>().format.ignoreFormatLines),
       mayHaveHeaders(!GetLineLayout(profile)->preprocessor.Get()) {
-  if (std::ranges::any_of(places, &ParsingPlace::IsServer)) feederSettings.emplace(profile);
+  if (std::ranges::none_of(places, &ParsingPlace::IsServer)) return;
+  feederSettings.emplace(profile);
+  StartParsers();
+}
+
+void ParserPool::StartParsers() {
+  settings = DescribeRun(profile);
   for (size_t parser = 0; parser < places.size(); parser++)
     threads.push_back(StartThread([this, parser] { Work(parser); }));
 }
@@ -96,6 +102,7 @@ size_t ParserPool::HandleText(std::vector<char>& text, size_t size, bool last) {
     blocks.push_back(block);
     waiting.push_back(std::move(block));
   }
+  if (threads.empty() && blocks.size() > 1) StartParsers();
   added.notify_one();
   return size - used;
 }
@@ -129,11 +136,21 @@ void ParserPool::ReachSafePoint() {
   StopIfCancelled();
   ReportFailedServers();
   std::unique_lock lock(mutex);
-  const size_t mostBlocks = 3 * threads.size();
+  const size_t mostBlocks = 3 * places.size();
   while (!blocks.empty() && (blocks.front()->isParsed || blocks.size() > mostBlocks)) StoreFirstBlock(lock);
 }
 
+// What an update reads is mostly one block: parsing it takes less time than getting another thread ready.
+void ParserPool::ParseOnlyBlock() {
+  LocalParser local(profile);
+  local.Parse(*blocks.front());
+  loader.Add(blocks.front()->entries, 0);
+  counts += blocks.front()->counts;
+  blocks.clear();
+}
+
 LineCounts ParserPool::FinishLogProcessing() {
+  if (threads.empty() && !blocks.empty()) ParseOnlyBlock();
   std::unique_lock lock(mutex);
   while (!blocks.empty()) StoreFirstBlock(lock);
   lock.unlock();
@@ -187,11 +204,12 @@ void ParserPool::Work(size_t parser) {
   RunContext own(state);
   try {
     TranslateExceptions([&] {
-      state.SetUpRoot(own);
       std::shared_ptr<Block> block;
-      if (places[parser].IsServer() && !(block = UseServer(own, parser))) return;
+      const bool isServer = places[parser].IsServer();
+      if (!isServer && !(block = TakeBlock())) return;  // the others were faster
+      state.SetUpRoot(own);
+      if (isServer && !(block = UseServer(own, parser))) return;
       LocalParser local(LoadProfile(own, settings));
-      if (!block) block = TakeBlock();
       for (; block; block = TakeBlock()) {
         local.Parse(*block);
         HandBack(std::move(block), parser);

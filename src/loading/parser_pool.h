@@ -36,6 +36,8 @@ class ParserPool : public LineHandler {
     size_t parser = 0;
   };
 
+  void StartParsers();
+  void ParseOnlyBlock();
   // What the thread of each place does.
   void Work(size_t parser);
   std::shared_ptr<Block> UseServer(RunContext& own, size_t parser);
@@ -47,9 +49,10 @@ class ParserPool : public LineHandler {
   void NoteHeaders(std::string_view lines);
 
   RunContext& ctx;
+  Profile& profile;
   DatabaseLoader& loader;
   const std::vector<ParsingPlace> places;
-  const ParserSettings settings;
+  ParserSettings settings;                       // of the parsers, once they have been started
   std::optional<FeederSettings> feederSettings;  // where one of the places is a server
   const bool readsFormat, mayHaveHeaders;
   std::shared_ptr<const ParsedFile> file;  // that is being read

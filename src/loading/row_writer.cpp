@@ -40,10 +40,24 @@ void RowWriter::UsePlan(Packer& packer, std::shared_ptr<const EntryPlan> plan) {
 void RowWriter::NumberNewItems(const EntryBlock& block, Packer& packer) {
   for (size_t text = 0; text < packer.texts.size(); text++) {
     std::vector<uint32_t>& items = packer.texts[text].items;
-    if (block.beginsAnew) items.clear();
+    if (block.beginAnew[text]) items.clear();
     const std::vector<int>& fields = packer.plan->texts[text].fields;
-    for (size_t i = 0; i < block.newItems[text].Size(); i++)
-      items.push_back(database.AddItem(fields[i % fields.size()], block.newItems[text][i]));
+    const TextList& newItems = block.newItems[text];
+    std::vector<ItemNums*> tables;
+    for (int field : fields) tables.push_back(&database.GetItems(field));
+    const size_t ahead = 8 * fields.size();
+    for (size_t i = 0; i < newItems.Size(); i++) {
+      const size_t place = i % fields.size();
+      const size_t firstPlace = std::ranges::find(tables, tables[place]) - tables.begin();
+      const size_t before = place - firstPlace;  // a host is the visitor, too
+      if (before > 0 && newItems[i] == newItems[i - before]) {
+        items.push_back(items[items.size() - before]);
+        continue;
+      }
+      if (i + ahead < newItems.Size()) tables[place]->Prefetch(newItems[i + ahead]);
+      const uint32_t known = tables[place]->GetNumFromItem(newItems[i], false);
+      items.push_back(known != 0 ? known : database.AddItem(fields[place], newItems[i]));
+    }
   }
 }
 

@@ -2,6 +2,7 @@
 
 #include <sys/resource.h>
 
+#include <array>
 #include <fstream>
 #include <map>
 
@@ -322,4 +323,36 @@ TEST_F(DatabaseLoaderTest, TakesShortRoadsToTheSameDatabase) {
   EXPECT_THAT(rows, testing::ElementsAreArray(load()));
   testing::internal::GetCapturedStdout();
   SetDebugCategories("egbP");
+}
+
+// Parsers forget the texts of a field when they have met too many, and go on with those of the others.
+TEST_F(DatabaseLoaderTest, TellsTextsApartInLogsWithAnyNumberOfThem) {
+  SetUpProfile({{"log.fields.host.type", "host"},
+                {"log.fields.host.index", "1"},
+                {"log.fields.page.type", "page"},
+                {"log.fields.page.index", "2"},
+                {"log.fields.kind", ""},
+                {"log.filters.a", "kind = file_type . ' for ' . host"},
+                {"database.fields.host", ""},
+                {"database.fields.page.suppress_bottom", "9"},
+                {"database.fields.kind", ""}});
+  constexpr int numLines = 150'000, numPages = 65'000;
+  const auto getWords = [](int line) -> std::array<std::string, 3> {
+    const std::string host = "h" + std::to_string(line % 3), name = "/" + std::to_string(line % numPages);
+    const bool isPicture = name.ends_with('7');
+    return {host, name + (isPicture ? ".gif" : ".html"), (isPicture ? "GIF for " : "HTML for ") + host};
+  };
+  std::ofstream log(directory + "a.log");
+  for (int i = 0; i < numLines; i++) log << getWords(i)[0] << ' ' << getWords(i)[1] << '\n';
+  log.close();
+  Load(ReadMode::All);
+  SQLDatabase database(GetCurrentProfile(ctx), DatabaseFiles::ReadOnly);
+  auto table = database.OpenMainTable();
+  ASSERT_EQ(table->GetNumRows(), numLines);
+  for (int i = 0; i < numLines; i++) {
+    const auto getText = [&](const char* column) {
+      return table->GetCellText(i, table->GetColumnNumber(column), ItemsAs::Texts);
+    };
+    ASSERT_EQ((std::array{getText("host"), getText("page"), getText("kind")}), getWords(i));
+  }
 }

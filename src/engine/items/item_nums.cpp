@@ -90,6 +90,13 @@ uint32_t ItemNums::FindNum(std::string_view form, uint32_t hash) {
   return found ? found->itemnum : 0;
 }
 
+void ItemNums::Prefetch(std::string_view item) {
+  constexpr size_t slotsInCache = 1 << 16;
+  if (!index || index->GetSlots().size() <= slotsInCache) return;
+  const std::string_view form = StoredForm(item);
+  __builtin_prefetch(&index->GetSlots()[Hash(form) & (index->GetSlots().size() - 1)]);
+}
+
 uint32_t ItemNums::GetNumFromItem(std::string_view item, bool add) {
   if (!index) OpenIndex();
   const std::string_view form = StoredForm(item);

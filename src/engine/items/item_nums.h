@@ -31,6 +31,9 @@ class ItemNums {
   // The number of an item. One that is not there gets a new number if `add` says so and the table can be written;
   // otherwise it has 0.
   uint32_t GetNumFromItem(std::string_view item, bool add);
+  // Call it for an item some others earlier than GetNumFromItem: in a large table most of the time goes by waiting for
+  // the memory.
+  void Prefetch(std::string_view item);
   // The text of an item, or null when nothing has this number. Good as long as the table is open, but an IP address
   // only until the next call.
   const char* GetItemFromNum(uint32_t itemnum);

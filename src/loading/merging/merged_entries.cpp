@@ -45,15 +45,16 @@ MergedEntries::MergedEntries(Profile& merged) : needsDates(merged.GetDatabaseFie
   }
   plan = std::move(newPlan);
   StartBlock();
-  block.beginsAnew = true;
+  block.beginAnew.assign(texts.size(), true);
 }
 
 void MergedEntries::StartBlock() {
   block = {.plan = plan};
   block.newItems.resize(plan->texts.size());
-  block.beginsAnew = std::ranges::any_of(texts, [](const Text& text) { return text.known.IsFull(); });
-  if (!block.beginsAnew) return;
-  for (Text& text : texts) text.known.Clear();
+  for (Text& text : texts) {
+    block.beginAnew.push_back(text.known.IsFull());
+    if (text.known.IsFull()) text.known.Clear();
+  }
 }
 
 EntryBlock MergedEntries::TakeBlock() {

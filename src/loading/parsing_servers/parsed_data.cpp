@@ -90,8 +90,9 @@ void ParsedDataWriter::UsePlan(std::shared_ptr<const EntryPlan> newPlan) {
   }
 }
 
-void ParsedDataWriter::ForgetItems() {
+void ParsedDataWriter::ForgetItems(size_t text) {
   for (Field& field : fields) {
+    if (field.text != text) continue;
     field.known.Clear();
     field.items = {};
     field.numbers.clear();
@@ -133,9 +134,11 @@ char* ParsedDataWriter::WriteValue(char* at, Field& field, const uint32_t* texts
 
 void ParsedDataWriter::Add(const EntryBlock& block) {
   if (plan != block.plan) UsePlan(block.plan);
-  if (block.beginsAnew && records.empty()) ForgetItems();
   for (size_t text = 0; text < itemsOfText.size(); text++) {
-    if (block.beginsAnew) itemsOfText[text].clear();
+    if (block.beginAnew[text]) {
+      itemsOfText[text].clear();
+      if (records.empty()) ForgetItems(text);
+    }
     AddItems(block, text);
   }
   for (size_t entry = 0; entry < block.numEntries; entry++) {
@@ -236,10 +239,12 @@ EntryBlock ParsedDataReader::Read(std::string_view data) {
   EntryBlock block;
   block.plan = plan;
   block.newItems.resize(plan->texts.size());
-  block.beginsAnew = isFirst || std::ranges::any_of(fields, [](const Field& field) { return field.known.IsFull(); });
+  const bool beginsAnew =
+      isFirst || std::ranges::any_of(fields, [](const Field& field) { return field.known.IsFull(); });
+  block.beginAnew.assign(plan->texts.size(), beginsAnew);
   isFirst = false;
   for (Field& field : fields) {
-    if (block.beginsAnew) field.known.Clear();
+    if (beginsAnew) field.known.Clear();
     field.items.clear();
   }
 

@@ -57,7 +57,7 @@ class ParsedDataWriter {
   };
 
   void UsePlan(std::shared_ptr<const EntryPlan> newPlan);
-  void ForgetItems();
+  void ForgetItems(size_t text);
   void AddItems(const EntryBlock& block, size_t text);
   uint32_t GetItemNumber(Field& field, uint32_t item);
   char* WriteValue(char* at, Field& field, const uint32_t* texts, const EntryBlock::Number* numbers);

@@ -46,17 +46,19 @@ GeoLocation Describe(RunContext& ctx, const Place& place) {
 }
 
 // Many visitors come from the same place.
-std::shared_ptr<const GeoLocation> Locate(RunContext& ctx, const PlaceData& data, std::string_view visitor) {
+const GeoLocation& Locate(RunContext& ctx, const PlaceData& data, std::string_view visitor) {
   const std::string address = GetPlainAddress(visitor);
   if (address.empty()) {
     const sstring& text = GetItemDescriptions(ctx).notAnIp;
-    return std::make_shared<GeoLocation>(GeoLocation{text, text, text, text + "/" + text + "/" + text});
+    std::unique_ptr<GeoLocation>& location = ctx.State<RecognitionState>().notAnAddress;
+    if (!location) location.reset(new GeoLocation{text, text, text, text + "/" + text + "/" + text});
+    return *location;
   }
   const Place place = data.Find(address);
   const std::string name = place.country + '\n' + place.region + '\n' + place.city;
   auto& described = ctx.State<RecognitionState>().describedPlaces;
   if (const auto* known = described.Find(name)) return *known;
-  return described.Insert(name, std::make_shared<GeoLocation>(Describe(ctx, place)));
+  return described.Insert(name, Describe(ctx, place));
 }
 
 const sstring& UnknownName(RunContext& ctx, GeoName kind) {
@@ -74,8 +76,7 @@ const GeoLocation& LookUpLocation(RunContext& ctx, std::string_view address, boo
     if (!state.unknownLocation) state.unknownLocation = std::make_unique<GeoLocation>(Describe(ctx, {}));
     return *state.unknownLocation;
   }
-  if (const auto* known = state.locations.Find(address)) return **known;
-  return *state.locations.Insert(address, Locate(ctx, *places, address));
+  return Locate(ctx, *places, address);
 }
 
 std::vector<const char*> GetKnownPlaceFields() {

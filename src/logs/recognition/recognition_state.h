@@ -47,10 +47,8 @@ struct RecognitionState : FolderState {
   // Unset until somebody asks for them, null where there is no file.
   std::optional<std::unique_ptr<const PlaceData>> places;
   std::array<std::optional<GeoIPHandle>, 3> nameDatabases;  // by GeoName
-  // Of the last visitors, since finding one in a larger cache takes as long as looking it up.
-  TextCache<std::shared_ptr<const GeoLocation>> locations{1000};
-  TextCache<std::shared_ptr<const GeoLocation>> describedPlaces{20000};  // the same ones by what the data calls them
-  std::unique_ptr<GeoLocation> unknownLocation;
+  TextCache<GeoLocation> describedPlaces{20000};            // by what the data calls them
+  std::unique_ptr<GeoLocation> unknownLocation, notAnAddress;
   std::array<TextCache<sstring>, 3> geoNames{TextCache<sstring>(1000), TextCache<sstring>(1000),
                                              TextCache<sstring>(1000)};
 };

@@ -13,7 +13,7 @@ static ConfigNode* GetInfoGroup(Profile& profile, const char* name) {
   return profile.GetDatabaseInfo().GetNode()->GetSubnodeByPath(name, IfMissing::Create);
 }
 
-// GetNodeInt64 takes a number without a unit for kilobytes.
+// ConfigNode::GetInt64Value takes a number without a unit for kilobytes.
 static uint64_t GetCount(ConfigNode* node, const char* name) {
   return std::strtoull(GetNodeString(node, name), nullptr, 10);
 }
