@@ -70,34 +70,32 @@ class CommonMark {
     return database.GetFiles().GetDirectory() + "derived_tables.cfg";
   }
 
-  CommonMark(SQLDatabase& database, const UpkeepPlan& plan)
-      : path(GetPath(database)),
-        stored(ReadUpkeepMark(path, coveredRowsKey)),
-        current{.covered = database.GetNumRows(), .settings = DescribeTables(database.GetFiles(), plan)} {}
+  explicit CommonMark(SQLDatabase& database)
+      : path(GetPath(database)), stored(ReadUpkeepMark(path, coveredRowsKey)), numRows(database.GetNumRows()) {}
 
   // Another process may have brought the tables further than this one knows the main table.
-  bool IsUpToDate() const {
-    return stored && stored->covered >= current.covered && stored->settings == current.settings;
+  bool IsUpToDate(const DatabaseFiles& files, const UpkeepPlan& plan) const {
+    return stored && stored->covered >= numRows && stored->settings == DescribeTables(files, plan);
   }
   bool IsMissing() const { return !stored; }
-  uint64_t CountNewRows() const { return current.covered - std::min(stored ? stored->covered : 0, current.covered); }
-  void Write(const DatabaseFiles& files, const UpkeepPlan& plan) {
-    current.settings = DescribeTables(files, plan);
-    WriteUpkeepMark(path, coveredRowsKey, current);
+  uint64_t CountNewRows() const { return numRows - std::min(stored ? stored->covered : 0, numRows); }
+  void Write(const DatabaseFiles& files, const UpkeepPlan& plan) const {
+    WriteUpkeepMark(path, coveredRowsKey, {.covered = numRows, .settings = DescribeTables(files, plan)});
   }
 
  private:
-  std::string path;
-  std::optional<UpkeepMark> stored;
-  UpkeepMark current;
+  const std::string path;
+  const std::optional<UpkeepMark> stored;
+  const uint64_t numRows;
 };
 
 bool IsUpToDate(SQLDatabase& database, UpkeepPlan::NewGroups newGroups) {
   UpkeepPlan plan(database, newGroups);
-  if (CommonMark(database, plan).IsUpToDate()) return true;
+  const CommonMark mark(database);
+  if (mark.IsUpToDate(database.GetFiles(), plan)) return true;
   if (newGroups == UpkeepPlan::Make) return false;
   plan.xrefs.clear();  // as a full disk leaves them
-  return CommonMark(database, plan).IsUpToDate();
+  return mark.IsUpToDate(database.GetFiles(), plan);
 }
 
 // With the lock held.
@@ -122,7 +120,7 @@ rownum_t FindFirstNeededRow(DatabaseFiles& files, const UpkeepPlan& plan, rownum
 
 void MakeAll(SQLDatabase& database, const UpkeepPlan& plan) {
   RunContext& ctx = database.GetContext();
-  CommonMark mark(database, plan);
+  const CommonMark mark(database);
   DatabaseFiles& files = database.GetFiles();
   constexpr uint64_t fewRows = 20'000;  // they take less time than starting threads
   const bool inThreads = mark.CountNewRows() > fewRows;
@@ -143,7 +141,7 @@ void UpdateAll(SQLDatabase& database, UpkeepPlan::NewGroups newGroups) {
   database.Refresh();
   if (IsUpToDate(database, newGroups)) return;
   UpkeepPlan plan(database, newGroups);
-  if (CommonMark(database, plan).IsMissing()) plan.SetIsBuild();
+  if (CommonMark(database).IsMissing()) plan.SetIsBuild();
   try {
     MakeAll(database, plan);
   } catch (const WriteError&) {

@@ -53,8 +53,10 @@ bool LogReading::IsRoundOver() {
 bool LogReading::ReadFile(LineHandler& handler, bool inRounds) {
   for (;;) {
     if (inRounds && IsRoundOver()) return false;
-    text.resize(std::max(text.size(), waiting + blockSize));
-    size_t n = data.Read(text.data() + waiting, blockSize);
+    constexpr uint64_t shortLog = 64 << 10;  // which needs no large blocks
+    const size_t size = std::min(blockSize, shortLog + bytes);
+    text.resize(std::max(text.size(), waiting + size));
+    size_t n = data.Read(text.data() + waiting, size);
     if (n == 0) break;
     bytes += n;
     bytesOfRound += n;

@@ -107,6 +107,12 @@ size_t ParserPool::HandleText(std::vector<char>& text, size_t size, bool last) {
   return size - used;
 }
 
+void ParserPool::Store(Block& block) {
+  loader.Add(block.entries, block.parser);
+  counts += block.counts;
+  if (TaskProgress* progress = FindTaskProgress(ctx)) progress->AddLogLines(block.counts.lines);
+}
+
 // Stores the entries of the first block, when it has been parsed.
 void ParserPool::StoreFirstBlock(std::unique_lock<std::mutex>& lock) {
   const auto isReady = [this] { return blocks.front()->isParsed || error; };
@@ -115,9 +121,7 @@ void ParserPool::StoreFirstBlock(std::unique_lock<std::mutex>& lock) {
   std::shared_ptr<Block> block = std::move(blocks.front());
   blocks.pop_front();
   lock.unlock();
-  loader.Add(block->entries, block->parser);
-  counts += block->counts;
-  if (TaskProgress* progress = FindTaskProgress(ctx)) progress->AddLogLines(block->counts.lines);
+  Store(*block);
   lock.lock();
 }
 
@@ -144,8 +148,7 @@ void ParserPool::ReachSafePoint() {
 void ParserPool::ParseOnlyBlock() {
   LocalParser local(profile);
   local.Parse(*blocks.front());
-  loader.Add(blocks.front()->entries, 0);
-  counts += blocks.front()->counts;
+  Store(*blocks.front());
   blocks.clear();
 }
 

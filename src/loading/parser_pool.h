@@ -38,6 +38,7 @@ class ParserPool : public LineHandler {
 
   void StartParsers();
   void ParseOnlyBlock();
+  void Store(Block& block);
   // What the thread of each place does.
   void Work(size_t parser);
   std::shared_ptr<Block> UseServer(RunContext& own, size_t parser);
