@@ -195,7 +195,7 @@ void FlushChangedFiles(const sstring& path, time_t since) {
     if (!S_ISREG(info.st_mode) || info.st_mtime < since) continue;
     const Descriptor file(open(entry.path().c_str(), O_RDONLY | O_CLOEXEC));
     if (file.IsOpen() && fdatasync(file.Get()) != 0)
-      throw Error("$lang_messages.ERROR_WRITE_FILE", {entry.path().string(), SystemErrorText(errno)});
+      throw WriteError("$lang_messages.ERROR_WRITE_FILE", {entry.path().string(), SystemErrorText(errno)});
   }
 }
 

@@ -567,7 +567,7 @@ void LocalFileTable::PutRowsBack(rownum_t first, std::string_view rows) const {
   while (!rows.empty()) {
     const ssize_t written = pwrite(file.Get(), rows.data(), rows.size(), position);
     if (written < 0 && errno == EINTR) continue;
-    if (written <= 0) throw Error("$lang_messages.ERROR_WRITING_MAPPED_FILE", {path, SystemErrorText(errno)});
+    if (written <= 0) throw WriteError("$lang_messages.ERROR_WRITING_MAPPED_FILE", {path, SystemErrorText(errno)});
     rows.remove_prefix(written);
     position += written;
   }
