@@ -65,9 +65,9 @@ TEST_F(OutsideTextTest, RunsForVisitorsOnlyWhereTheInstallationHasIt) {
     const std::string expected = servesVisitor ? refused : "ran";
     EXPECT_EQ(Run(script), expected);
     EXPECT_EQ(ErrorOf([&] { EXPECT_EQ(CompileNodeByPath(ctx, "volatile.own").Text(ctx), "ran"); }),
-              servesVisitor ? refused : "");
+              servesVisitor ? refused : "no error");
     EXPECT_EQ(ErrorOf([&] { EXPECT_EQ(ExpandText(ctx, "{= " + script + " =}"), "ran"); }),
-              servesVisitor ? refused : "");
+              servesVisitor ? refused : "no error");
     EXPECT_EQ(CompileNodeByPath(ctx, "lib.own").Text(ctx), "ran");
     EXPECT_EQ(ExpandText(ctx, "$templates.own"), "ran");
   }
