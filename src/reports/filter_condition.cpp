@@ -161,6 +161,7 @@ class FilterReader {
     if (word == "lastmonth") return ReadLastMonth();
     if (word == "session" && TakeWord("contains")) return {.kind = Kind::SessionContains, .text = ReadText()};
     if (word == "session" && TakeWord("start")) return {.kind = Kind::SessionStart, .time = ReadTime()};
+    if (!word.empty() && fields.FindField(word) < 0) RaiseUnknown(word);
     cursor.position = start;
     if (AtQuote())
       throw PlainError("In a filter the name of a database field stands to the left of what it is compared with");
@@ -262,7 +263,7 @@ class FilterReader {
     const std::string_view name = ReadName();
     if (name.empty() || !cursor.Take(":")) RaiseMalformed(start);
     const int field = fields.FindField(name);
-    if (field < 0) Raise(start);
+    if (field < 0) RaiseUnknown(name);
     const std::string_view value = ReadShortValue();
     if (isItem) return MakeWithin(field, Decode(value));
     if (word != "multifilter") {
@@ -331,6 +332,7 @@ class FilterReader {
     const size_t start = cursor.position;
     if (AtQuote()) {
       if (std::optional<std::string> text = cursor.TakeQuotedText()) return std::move(*text);
+      RaiseSyntaxError(std::string("Missing closing ") + *cursor);
     }
     const std::string_view digits = TakeWhile([](char c) { return IsDigit(c) || c == '.'; });
     if (digits.empty() || IsNameCharacter(*cursor)) Raise(start);
@@ -442,8 +444,14 @@ class FilterReader {
     Raise(cursor.position);
   }
   [[noreturn]] void Raise(size_t position) {
-    if (position == cursor.text.size()) throw Error("$lang_messages.ERROR_UNFINISHED_FILTER", {cursor.text});
-    throw Error("$lang_messages.ERROR_WRONG_FILTER", {cursor.text, cursor.text.substr(position)});
+    if (position == cursor.text.size()) RaiseSyntaxError("Something is missing at its end");
+    RaiseSyntaxError("It makes no sense from here on: " + std::string(cursor.text.substr(position)));
+  }
+  [[noreturn]] void RaiseUnknown(std::string_view name) {
+    RaiseSyntaxError("unknown field '" + std::string(name) + "'");
+  }
+  [[noreturn]] void RaiseSyntaxError(const std::string& reason) {
+    throw Error("$lang_messages.ERROR_WRONG_FILTER", {cursor.text, "Syntax error: " + reason});
   }
   [[noreturn]] void RaiseMalformed(size_t start) {
     const std::string_view rest = cursor.text.substr(start);

@@ -111,7 +111,7 @@ TEST_F(ReportFilterTest, RefusesWhatMakesNoSense) {
       {"daterange:05/Mar/2024", "Incorrect formatting in page descriptor: daterange:05/Mar/2024"},
       {"recentdays:0", "$lang_messages.ERROR_RECENTDAYS_INVALID"},
       // What is not understood lets nothing through
-      {"page within '/a' and", "$lang_messages.ERROR_UNFINISHED_FILTER"},
+      {"page within '/a' and", "$lang_messages.ERROR_WRONG_FILTER"},
       {"page within '/a", "$lang_messages.ERROR_WRONG_FILTER"},
       {"page within '/a' size > 1", "$lang_messages.ERROR_WRONG_FILTER"},
       {"page within '/a' # more", "$lang_messages.ERROR_WRONG_FILTER"},
