@@ -6,6 +6,7 @@
 #include "config/messages.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
+#include "config/profile.h"
 #include "config/rights.h"
 #include "config/task_files.h"
 #include "loading/profiles/profile_creation.h"
