@@ -103,7 +103,7 @@ TEST_F(ReportPagesTest, ShowWhatTheAddressSays) {
       {"&r=hostname&s=-size", "style=\"--share:0.500\">23.7%</td>"},
       {"&r=errors", "?dp=report&amp;p=web&amp;f=~of~errors.errors&amp;f=page~in~/none\">/none</a>"},
       {"&f=page~in~chair", "f=page~like~%2Achair%2A\">Show names"},
-      {"&f=~of~errors.gone", "No data with these filters"},
+      {"&f=~of~gone.errors", "No data with these filters"},
       {"&r=page&open=all", ">/shop/chairs/</a>"},
       {"&r=page&find=CHAIR", "1 of "},
       {"&r=page&s=page&rows=1&at=2", "2 &ndash; 2 of "},
@@ -210,8 +210,9 @@ TEST_F(ReportPagesTest, TypedFiltersFindPartsOfNamesAndLetters) {
 }
 
 TEST_F(ReportPagesTest, LinksOfRowsLeadToWhatTheRowCounts) {
-  WriteFile("part.log",
-            Line("10.0.0.1", "01/Mar/2024:10:00:00", "/a") + Line("10.0.0.1", "01/Mar/2024:10:00:01", "/a", 500));
+  WriteFile("part.log", Line("10.0.0.1", "01/Mar/2024:10:00:00", "/a") +
+                            Line("10.0.0.1", "01/Mar/2024:10:00:01", "/b") +
+                            Line("10.0.0.1", "01/Mar/2024:10:00:02", "/a", 500));
   Output({"-a", "new_profile", "-name", "part", "-log", logAnalysisInfo + "part.log"});
   Output({"-p", "part", "-a", "build_database", "-v", "0"});
   for (const char* report : {"errors", "overview"}) {

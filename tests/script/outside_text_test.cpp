@@ -58,10 +58,10 @@ TEST_F(OutsideTextTest, RunsForVisitorsOnlyWhereTheInstallationHasIt) {
   const std::string script = "'ran'";
   SetNodeString(state.root, "lib.own", script, TextKind::Template);
   SetNodeString(state.root, "templates.own", "{= " + script + " =}", TextKind::Template);
-  SetNodeString(state.volatileNode, "own", script, TextKind::Template);
   const auto refused = "$lang_messages.ERROR_CHANGE_NOT_ALLOWED";
   for (const bool servesVisitor : {false, true}) {
     state.servesVisitor = servesVisitor;
+    SetNodeString(state.volatileNode, "own", script, TextKind::Template);
     const std::string expected = servesVisitor ? refused : "ran";
     EXPECT_EQ(Run(script), expected);
     EXPECT_EQ(ErrorOf([&] { EXPECT_EQ(CompileNodeByPath(ctx, "volatile.own").Text(ctx), "ran"); }),
