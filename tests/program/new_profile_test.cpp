@@ -161,6 +161,30 @@ TEST_F(NewProfileTest, ColumnsOfTablesMayHaveAnyName) {
   for (const char* text : {"first", "second", "third", "fourth"}) EXPECT_THAT(table, HasSubstr(text));
 }
 
+// A server that was just set up has written nothing yet.
+TEST_F(NewProfileTest, TheLogMayBeEmptyUntilItsFirstEntryComes) {
+  const std::string log = logAnalysisInfo + "new.log";
+  WriteFile("new.log", "");
+  Output({"-a", "new_profile", "-name", "new", "-log", log, "-format", "apache_common"});
+  Output({"-p", "new", "-a", "update_database"});
+  Output({"-p", "new", "-a", "build_database"});
+  Output({"-p", "new", "-a", "update_database"});
+  WriteFile("new.log", "10.0.0.1 - - [05/Mar/2024:04:05:06 +0000] \"GET /a.html HTTP/1.1\" 200 512\n");
+  Output({"-p", "new", "-a", "update_database"});
+  EXPECT_THAT(Output({"-p", "new", "-a", "print_items", "-fn", "page"}), HasSubstr("/a.html"));
+  std::filesystem::remove(log);
+  EXPECT_EQ(Run({"-p", "new", "-a", "build_database"}).status, 255);
+}
+
+// Whatever wrote them; a log may mix both.
+TEST_F(NewProfileTest, TextsThatAreNoUTF8AreReadAsWindowsWritesThem) {
+  WriteFile("mixed.log", "2024-03-05 10:11:12 M\xFCnchen \x80\n2024-03-05 10:11:13 K\xC3\xB6ln\n");
+  Output({"-a", "new_profile", "-name", "mixed", "-log", logAnalysisInfo + "mixed.log"});
+  Output({"-p", "mixed", "-a", "build_database"});
+  EXPECT_THAT(Output({"-p", "mixed", "-a", "print_items", "-fn", "message"}),
+              AllOf(HasSubstr("München €"), HasSubstr("Köln")));
+}
+
 TEST_F(NewProfileTest, NamesOfLogFilesAreData) {
   std::string name = "{=write_file('planted','x')=} $lang_messages.BANNER_MESSAGE.txt";
   WriteFile("logs/" + name, "nothing that a format knows: {=write_file('planted','x')=}\n");

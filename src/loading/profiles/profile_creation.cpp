@@ -278,7 +278,7 @@ bool HasEpochSeconds(ConfigNode* profile, const LogSample& sample) {
   if (OptionText(profile, "log.format.date_format").starts_with("seconds_since")) return true;
   const Regexp secondsInObject =
       CompileRegexp("^[^\"]*[{].*\": *\"?1[0-9][0-9][0-9][0-9][0-9][0-9][0-9][0-9][0-9]([.][0-9]+)?[\",}]");
-  return OptionText(profile, "log.format.server_type") == "web_server" &&
+  return OptionText(profile, "log.format.server_type") == "web_server" && !sample.files.empty() &&
          secondsInObject.Matches(sample.files[0].lines[0]);
 }
 
