@@ -138,6 +138,15 @@ TEST_F(NewProfileTest, AFormatStringSaysWhatTheColumnsAre) {
   }
 }
 
+// What nginx calls its log_format stands in other words.
+TEST_F(NewProfileTest, TheLogFormatOfNginxIsExplained) {
+  WriteFile("custom.log", "203.0.113.7 512\n");
+  const RunResult run = Run({"-a", "new_profile", "-name", "nginx", "-log", logAnalysisInfo + "custom.log",
+                             "-log_format_string", "log_format main '$remote_addr $body_bytes_sent';"});
+  EXPECT_EQ(run.status, 255);
+  EXPECT_THAT(run.errors, HasSubstr("%h for $remote_addr"));
+}
+
 // The W3C format has seconds for the time that a request took, and IIS writes milliseconds.
 TEST_F(NewProfileTest, TheTimeOfRequestsHasOneUnit) {
   for (const auto& [name, time] : {std::pair("cloud", "0.25"), std::pair("iis", "250")}) {
