@@ -284,6 +284,9 @@ TEST_F(ReportPagesTest, AProfileIsMadeChangedAndDeletedInTheBrowser) {
   EXPECT_THAT(settings, HasSubstr("page_views = 0"));
   EXPECT_THAT(browser->Post("/?dp=settings&p=shop", "label=Wrong&new_filter=hits+%3D").body,
               HasSubstr("&quot;Another filter&quot; cannot be used. Syntax error"));
+  EXPECT_THAT(browser->Post("/?dp=settings&p=shop", "label=Wrong&new_filter=hostname").body,
+              AllOf(HasSubstr("&quot;Another filter&quot; would do nothing"),
+                    HasSubstr("aria-describedby=\"wrong_new_filter\"")));
   EXPECT_THAT(browser
                   ->Post("/?dp=settings&p=shop", "label=Wrong&database_DOT_options_DOT_server_DOT_database_directory=" +
                                                      logAnalysisInfo + "Databases/web")
@@ -292,12 +295,23 @@ TEST_F(ReportPagesTest, AProfileIsMadeChangedAndDeletedInTheBrowser) {
   EXPECT_THAT(ReadFile("profiles/shop.cfg"), Not(HasSubstr("Wrong")));
   const HttpResponse saved = browser->Post("/?dp=settings&p=shop", "label=Garden&new_filter=hits+%3D+2%3B");
   ASSERT_EQ(saved.status, 303) << saved.body;
+  EXPECT_THAT(Page("/" + saved.Header("Location")), HasSubstr("To bring it to all entries"));
   EXPECT_THAT(Page("/"), HasSubstr("<b>Garden</b>"));
   EXPECT_THAT(ReadFile("profiles/shop.cfg"), HasSubstr("hits = 2;"));
 
   EXPECT_EQ(browser->Post("/?dp=settings&p=shop", "delete=true").status, 303);
   EXPECT_FALSE(Exists("profiles/shop.cfg"));
   EXPECT_FALSE(Exists("Databases/shop"));
+}
+
+TEST_F(ReportPagesTest, NothingTypedForANewProfileIsLost) {
+  const HttpResponse merged = browser->Post("/?dp=new_profile", "path=/typed.log&profile_name=Both&merge=build");
+  EXPECT_THAT(merged.body, AllOf(HasSubstr("name at least one"), HasSubstr("<details open>"),
+                                 HasSubstr("value=\"/typed.log\""), HasSubstr("value=\"Both\"")));
+  // Another log is looked at before it becomes a profile.
+  const HttpResponse other = browser->Post(
+      "/?dp=new_profile", "seen_path=/var/log/&path=" + logAnalysisInfo + "web.log&profile_name=Mine&build=true");
+  EXPECT_THAT(other.body, AllOf(HasSubstr("<td>/docs/a.html</td>"), HasSubstr("value=\"Mine\"")));
 }
 
 TEST_F(ReportPagesTest, LogsAreAddedChangedAndLeftOut) {
