@@ -305,6 +305,7 @@ TEST_F(ReportPagesTest, AProfileIsMadeChangedAndDeletedInTheBrowser) {
 }
 
 TEST_F(ReportPagesTest, NothingTypedForANewProfileIsLost) {
+  EXPECT_THAT(Page("/?dp=new_profile"), HasSubstr("<summary>Merge profiles instead</summary>"));
   const HttpResponse merged = browser->Post("/?dp=new_profile", "path=/typed.log&profile_name=Both&merge=build");
   EXPECT_THAT(merged.body, AllOf(HasSubstr("name at least one"), HasSubstr("<details open>"),
                                  HasSubstr("value=\"/typed.log\""), HasSubstr("value=\"Both\"")));
