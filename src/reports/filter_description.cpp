@@ -174,7 +174,7 @@ class FieldDescriber {
   std::string DescribeValues(const FilterCondition& condition) const {
     switch (condition.kind) {
       case Kind::Within:
-        return labels.GetLabel(condition.text);
+        return labels.GetShownLabel(condition.text);
       case Kind::During:
         return DescribeTime(condition.time);
       case Kind::Not:

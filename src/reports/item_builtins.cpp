@@ -32,7 +32,7 @@ Value DisplayFieldValue(Call& call) {
   if (!field.HasItemNums()) {
     return FormatByDisplayType(ctx, call.Text(1), OptionText(field.GetNode(), "display_format_type"));
   }
-  return ItemLabels(field, profile.GetLogFields().GetField(field.GetLogFieldNum())).GetLabel(call.Text(1));
+  return ItemLabels(field, profile.GetLogFields().GetField(field.GetLogFieldNum())).GetShownLabel(call.Text(1));
 }
 
 // What the filter at a path of the tree asks of a field: "Page: /docs/". Without a field, what is about no single one.

@@ -61,6 +61,8 @@ static constinit NodeKind nodeKinds[] = {
     {"pluralize", 157, Fixed, {"value1"}},
     {"escape", 173, Fixed, {"value1"}},
     {"html", NodeKind::unnumbered, Fixed, {"text"}},
+    {"html_name", NodeKind::unnumbered, Fixed, {"text"}},
+    {"letters", NodeKind::unnumbered, Fixed, {"text"}},
     {"unescape_json", NodeKind::unnumbered, Fixed, {"text"}},
     {"url", NodeKind::unnumbered, Fixed, {"text"}},
     {"hex_escape", 174, Fixed, {"value1"}},
