@@ -78,7 +78,7 @@ void LogReading::CheckHasData() {
       mode == ReadMode::New || profile.GetOptionBool("log.processing.allow_empty_log_source", false);
   if (bytes > 0 || mayBeEmpty) return;
   CheckMissingLogSources(ctx);
-  throw Error("$lang_messages.ERROR_NO_DATA_IN_LOG_SOURCE", {source->GetReadingMessage()});
+  throw MakeNoDataError(*source);
 }
 
 LineCounts LogReading::Read(LineHandler& handler, bool inRounds) {

@@ -61,7 +61,7 @@ LogSample ReadLogSample(ConfigNode* sources, size_t lineCount) {
   }
   if (sample.files.empty()) {
     CheckMissingLogSources(ctx);
-    throw Error("$lang_messages.ERROR_NO_DATA_IN_LOG_SOURCE", {source->GetReadingMessage()});
+    throw MakeNoDataError(*source);
   }
   return sample;
 }
