@@ -14,6 +14,16 @@
 #include "tasks/scheduler.h"
 #include "tasks/task_state.h"
 
+// There may be one for each of many customers.
+static std::string JoinReasons(RunContext& ctx, const std::vector<FailedStep>& failed) {
+  constexpr size_t most = 10;
+  std::string reasons;
+  for (size_t i = 0; i < std::min(most, failed.size()); i++) reasons += (i == 0 ? "" : " ") + failed[i].reason;
+  if (failed.size() <= most) return reasons;
+  const std::string others = std::to_string(failed.size() - most);
+  return reasons + " " + GetMessageText(ctx, "$lang_messages.MSG_MORE_REASONS", {others});
+}
+
 // Runs a job: an entry of the schedule. Its steps tell nobody but this process why they fail, and it tells all others.
 static void RunSchedulerTaskAction(RunContext& ctx) {
   ConfigNode* job = GetRequestedJob(ctx);
@@ -23,12 +33,11 @@ static void RunSchedulerTaskAction(RunContext& ctx) {
       WaitingMails mails(ctx, pausesOfTasks);
       failed = RunScheduledTask(ctx, job, nullptr);
       std::ranges::move(mails.Finish(), std::back_inserter(failed));
-      std::string reasons;
-      for (const FailedStep& step : failed) reasons += (reasons.empty() ? "" : " ") + step.reason;
-      if (!reasons.empty()) throw PlainError(reasons);
-      const std::string& late = mails.GetLateRecipients();
-      if (!late.empty())
-        ctx.State<TaskState>().lastOperationResult = GetMessageText(ctx, "$lang_messages.MSG_LATE_MAILS", {late});
+      if (!failed.empty()) throw PlainError(JoinReasons(ctx, failed));
+      if (const size_t late = mails.CountLateMails()) {
+        ctx.State<TaskState>().lastOperationResult =
+            GetMessageText(ctx, "$lang_messages.MSG_LATE_MAILS", {std::to_string(late)});
+      }
     });
   } catch (const Error&) {
     ctx.State<TaskState>().operationFailed = false;  // the mail for operations on a database would not do

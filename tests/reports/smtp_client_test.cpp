@@ -127,7 +127,7 @@ TEST_F(SmtpClientTest, AJobGoesOnWhileItsMailsWait) {
   EXPECT_THAT(reasons, testing::UnorderedElementsAre(
                            AllOf(HasSubstr("refused nobody@example.com (550"), HasSubstr("later9@example.com (450")),
                            HasSubstr(away), HasSubstr(away)));
-  EXPECT_EQ(mails.GetLateRecipients(), "c@example.com, later1@example.com");
+  EXPECT_EQ(mails.CountLateMails(), 1u);
   EXPECT_EQ(server.Read(3, "mail['x-to']"), "later1@example.com");
   EXPECT_TRUE(std::filesystem::is_empty(installation + "WaitingMails"));
   EXPECT_THAT(installation.Read("TaskLog"),

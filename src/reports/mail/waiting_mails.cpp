@@ -31,8 +31,12 @@ WaitingMails::WaitingMails(RunContext& ctx, std::span<const std::chrono::seconds
     : pauses(itsPauses),
       directory(GetLogAnalysisInfoDirectory() + "WaitingMails/" + std::to_string(GetProcessId()) + "/"),
       lock(FileLock::LockLater, directory + lockFile) {
-  CreateParentDirectories(directory + lockFile);
-  lock.Acquire();
+  try {
+    CreateParentDirectories(directory + lockFile);
+    lock.Acquire();
+  } catch (const Error&) {  // the disk is full: each step waits itself
+    return;
+  }
   SetNodeString(ctx.processState.volatileNode, directoryOption, directory);
   thread = StartThread([this] { Work(); });
 }
@@ -110,10 +114,10 @@ bool WaitingMails::Try(RunContext& own, Mail& mail) {
   const bool isDone = delivery.Attempt(own);
   if (delivery.IsServerAway()) {
     triedInVain[place] = Clock::now();
-    WriteStringToFile(place, directory + awayFile);
     return false;
   }
-  if (triedInVain.erase(place) > 0) DeleteFileRetry(directory + awayFile);
+  triedInVain.erase(place);
+  if (ReadFileIfExists(directory + awayFile) == place) DeleteFileRetry(directory + awayFile);
   for (Mail& other : mails) {
     if (other.delivery.IsServerAway() && GetPlace(other.delivery.GetServer()) == place) other.due = Clock::now();
   }
@@ -123,10 +127,9 @@ bool WaitingMails::Try(RunContext& own, Mail& mail) {
 void WaitingMails::NoteEnd(RunContext& own, const Mail& mail) {
   try {
     mail.delivery.Finish();
-    const std::string& recipients = mail.delivery.GetDelivered();
-    lateRecipients += (lateRecipients.empty() ? "" : ", ") + recipients;
+    numLate++;
     WriteTaskLogLine("RESULT", lateMail, mail.profile, {}, {}, {},
-                     GetMessageText(own, "$lang_messages.MSG_LATE_MAILS", {recipients}));
+                     GetMessageText(own, "$lang_messages.MSG_LATE_MAIL", {mail.delivery.GetDelivered()}));
   } catch (const Error& error) {
     const std::string reason = GetErrorText(own, error);
     failed.push_back({mail.profile, (mail.profile.empty() ? "" : mail.profile + ": ") + reason});
@@ -134,6 +137,7 @@ void WaitingMails::NoteEnd(RunContext& own, const Mail& mail) {
   }
 }
 
+// Raises on a full disk.
 static void LeaveToJob(RunContext& ctx, const MailDelivery& delivery, const std::string& directory) {
   const OwnedNode mail(NewNode(ctx, nullptr, "mail"));
   SetNodeString(mail.get(), "profile", GetProfileName(ctx));
@@ -154,9 +158,12 @@ bool SendForJob(RunContext& ctx, MailDelivery& delivery) {
   } else if (delivery.Attempt(ctx)) {
     delivery.Finish();
     return true;
-  } else if (delivery.IsServerAway()) {
-    WriteStringToFile(place, directory + awayFile);
   }
-  LeaveToJob(ctx, delivery, directory);
-  return true;
+  try {
+    if (delivery.IsServerAway()) WriteStringToFile(place, directory + awayFile);
+    LeaveToJob(ctx, delivery, directory);
+    return true;
+  } catch (const Error&) {
+    return false;
+  }
 }

@@ -26,8 +26,8 @@ class WaitingMails {
 
   // Waits until each mail has reached its people or was given up. Returns why some were given up.
   std::vector<FailedStep> Finish();
-  // Who got a mail that had to wait; "" when there was none.
-  const std::string& GetLateRecipients() const { return lateRecipients; }
+  // How many have reached their people after they had to wait.
+  size_t CountLateMails() const { return numLate; }
 
  private:
   using Clock = std::chrono::steady_clock;
@@ -51,7 +51,7 @@ class WaitingMails {
   std::list<Mail> mails;
   std::map<std::string, Clock::time_point> triedInVain;  // servers that did not answer, and when
   std::vector<FailedStep> failed;
-  std::string lateRecipients;
+  size_t numLate = 0;
 
   std::mutex mutex;
   std::condition_variable ending;
@@ -59,6 +59,5 @@ class WaitingMails {
   std::thread thread;
 };
 
-// For a step of a job: sends the mail, and leaves it to the job when somebody must wait. False when this is no such
-// step.
+// For a step of a job: sends the mail, and leaves it to the job when somebody must wait. False when no job takes it.
 bool SendForJob(RunContext& ctx, MailDelivery& delivery);
