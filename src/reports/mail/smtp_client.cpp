@@ -10,6 +10,7 @@
 #include "base/files.h"
 #include "base/split_string.h"
 #include "base/system_facts.h"
+#include "base/terminal_text.h"
 #include "config/ipc_files.h"
 #include "config/messages.h"
 #include "config/node_access.h"
@@ -84,7 +85,7 @@ class SmtpConnection {
   }
   void Expect(std::string_view code, const std::string& answer) {
     if (answer.starts_with(code)) return;
-    const TryLater refusal("$lang_messages.ERROR_MAIL_REFUSED", {GetPlace(server), answer});
+    const TryLater refusal("$lang_messages.ERROR_MAIL_REFUSED", {GetPlace(server), MakePlainLine(answer)});
     if (answer.starts_with('4')) throw refusal;
     throw Error(refusal);
   }
@@ -166,10 +167,10 @@ class SmtpConnection {
       const std::string nul(1, '\0');
       answer = AskSecretly("AUTH PLAIN " + EncodeBase64(nul + server.username + nul + server.password));
     } else {
-      throw Error("$lang_messages.ERROR_MAIL_NO_LOGIN", {GetPlace(server), *offer});
+      throw Error("$lang_messages.ERROR_MAIL_NO_LOGIN", {GetPlace(server), MakePlainLine(*offer)});
     }
     if (!answer.starts_with("235")) {
-      throw Error("$lang_messages.ERROR_MAIL_LOGIN", {GetPlace(server), server.username, answer});
+      throw Error("$lang_messages.ERROR_MAIL_LOGIN", {GetPlace(server), server.username, MakePlainLine(answer)});
     }
   }
 
@@ -230,7 +231,7 @@ class Delivery {
     std::vector<std::string> accepted, later;
     std::string refusals, postponements;
     for (const std::string& address : waiting) {
-      const std::string answer = connection.Ask("RCPT TO:<" + address + ">");
+      const std::string answer = MakePlainLine(connection.Ask("RCPT TO:<" + address + ">"));
       if (answer.starts_with("25")) {
         accepted.push_back(address);
       } else if (answer.starts_with('4')) {
