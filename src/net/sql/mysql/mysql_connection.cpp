@@ -16,9 +16,10 @@
 
 namespace {
 
-// Ways to sign in that do not send the password itself, and those that encrypt it.
+// Ways to sign in that do not send the password itself, and beside them those that encrypt it.
 constexpr const char* pluginsWithHashes = "mysql_native_password,client_ed25519,auth_gssapi_client,parsec";
-constexpr const char* pluginsWithKeys = "caching_sha2_password,sha256_password";
+constexpr const char* pluginsWithKeys =
+    "mysql_native_password,client_ed25519,auth_gssapi_client,parsec,caching_sha2_password,sha256_password";
 
 class MySQLResult : public SQLQueryResult {
  public:
