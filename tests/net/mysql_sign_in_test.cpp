@@ -65,28 +65,19 @@ class FakeMySQLServer {
 TEST(MySQLSignIn, NeverSendsThePasswordInTheClear) {
   TestContext context;
   AddShippedData(context.ctx, "language/english/lang_messages", context.ctx.processState.currentLanguage);
-  const std::string nul(1, '\0');
+  const std::string nul(1, '\0'), salt = "saltsaltsaltsaltsalt" + nul;
+  const auto switchTo = [&](const std::string& plugin) { return '\xfe' + plugin + nul; };
+  const char *needsTLS = "TLS and a valid certificate", *triedOn = "There is no connection";
   const struct {
     const char* plugin;
     std::string answer;
     const char* error;
   } cases[] = {
-      {"mysql_native_password",
-       "\xfe"
-       "mysql_clear_password" +
-           nul,
-       "TLS and a valid certificate"},
-      {"mysql_native_password",
-       "\xfe"
-       "dialog" +
-           nul + "\4Password: ",
-       "TLS and a valid certificate"},
-      {"caching_sha2_password", "\1\4", "There is no connection"},
-      {"mysql_native_password",
-       "\xfe"
-       "caching_sha2_password" +
-           nul + "saltsaltsaltsaltsalt" + nul,
-       ""},
+      {"mysql_native_password", switchTo("mysql_clear_password"), needsTLS},
+      {"mysql_native_password", switchTo("dialog") + "\4Password: ", needsTLS},
+      {"caching_sha2_password", "\1\4", triedOn},  // "send the whole password"
+      {"mysql_native_password", switchTo("caching_sha2_password") + salt, triedOn},
+      {"mysql_native_password", switchTo("sha256_password") + salt, triedOn},
   };
   for (const auto& [plugin, answer, error] : cases) {
     SCOPED_TRACE(answer);
