@@ -15,6 +15,8 @@ using testing::Not;
 
 namespace {
 
+constexpr const char* wholePassword = "\1\4";  // is what a server wants that does not know its hash yet
+
 // Greets like a server without TLS, and keeps what it gets.
 class FakeMySQLServer {
  public:
@@ -31,6 +33,7 @@ class FakeMySQLServer {
             Send(client, 0, greeting);
             if (!Receive(client)) continue;
             Send(client, 2, answer);
+            if (Receive(client)) Send(client, 4, wholePassword);
             Receive(client);
           }
         }) {}
@@ -75,7 +78,7 @@ TEST(MySQLSignIn, NeverSendsThePasswordInTheClear) {
   } cases[] = {
       {"mysql_native_password", switchTo("mysql_clear_password"), needsTLS},
       {"mysql_native_password", switchTo("dialog") + "\4Password: ", needsTLS},
-      {"caching_sha2_password", "\1\4", triedOn},  // "send the whole password"
+      {"caching_sha2_password", wholePassword, triedOn},
       {"mysql_native_password", switchTo("caching_sha2_password") + salt, triedOn},
       {"mysql_native_password", switchTo("sha256_password") + salt, triedOn},
   };
