@@ -192,7 +192,6 @@ TEST_F(ParsingServersTest, MakeTheSameDatabaseWhateverBecomesOfThem) {
   }
 }
 
-// The words of the talk, for feeders of any kind. Those who do not know the password get nothing.
 TEST_F(ParsingServersTest, TakeTheNextFreePortAndTellIt) {
   const ParsingServer first(ctx);
   const uint16_t port = first.GetAddress().port;
@@ -204,6 +203,7 @@ TEST_F(ParsingServersTest, TakeTheNextFreePortAndTellIt) {
   EXPECT_EQ(ReadIpcFile("MyServerPort.done"), "DONE\n");
 }
 
+// The words of the talk, for feeders of any kind. Those who do not know the password get nothing.
 TEST_F(ParsingServersTest, SpeakWithEverybodyWhoKnowsThePassword) {
   SetUpProfile({{"log.fields.date_time.type", "date_time"},
                 {"log.fields.date_time.index", "1"},

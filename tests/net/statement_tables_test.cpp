@@ -5,7 +5,6 @@
 #include "base/errors.h"
 
 using testing::Contains;
-using testing::Not;
 
 namespace {
 
@@ -113,6 +112,11 @@ TEST(StatementTables, LetsAllOthersRun) {
        "when matched then update set mine.n = s.n when not matched then insert (page) values (s.page)"},
   };
   for (const auto& [server, statement] : cases) EXPECT_FALSE(MayChangeMainTable(server, statement)) << statement;
+}
+
+TEST(StatementTables, KnowsDatabases) {
+  EXPECT_THAT(FindStatementTables(mysql, "drop database if exists `Test`").databases, Contains("test"));
+  EXPECT_THAT(FindStatementTables(mysql, "create table test.mine select 1").databases, testing::IsEmpty());
 }
 
 // Whether the comment ends at the first "*/" depends on the version of the server.

@@ -113,7 +113,7 @@ TEST_P(DatabaseTest, StatementsLeaveItWhole) {
     for (const char* statement :
          {"delete m from main_table m join mine on mine.page = m.page", "/*! truncate main_table */",
           "update test.pageitemnum set page = ''", "insert into sessions select * from sessions",
-          "drop view sessions_join", "delete from Entries", "update `entries_of_mine` set hits = 7"}) {
+          "drop view sessions_join", "drop database test", "delete from Entries", "update `entries_of_mine` set hits = 7"}) {
       EXPECT_THAT(Run({"-p", "web", "-a", "esq", "-sq", statement}).errors, HasSubstr("only the program changes it"));
     }
     Query("delete from mine where page in (select page from main_table where loadorder = 1)");

@@ -277,6 +277,7 @@ void CheckServerStatement(SQLDatabase& database, std::string_view statement) {
   for (const std::string& table : GetServerTableNames(database.GetProfile(), server)) {
     own.insert(server.GetFullTableName(table));
   }
+  if (tables.databases.contains(ToLowerASCII(server.database))) tables.changed = own;
   RequireNoneOf(tables.changed, own);
   if (tables.targets.empty()) return;
   ReadViews(connection, tables.parts);

@@ -40,10 +40,11 @@ class TableFinder {
  private:
   // A statement, or what stands in parentheses.
   struct Scope {
-    std::string verb;        // the last one; empty at the beginning of a statement
-    bool isTarget = false;   // its rows are changed: the verb has just been there
-    bool isColumns = false;  // as in "insert into mine (page, hits)"
-    std::string part;        // the last name
+    std::string verb;         // the last one; empty at the beginning of a statement
+    bool isTarget = false;    // its rows are changed: the verb has just been there
+    bool isColumns = false;   // as in "insert into mine (page, hits)"
+    bool isDatabase = false;  // as in "drop database if exists test"
+    std::string part;         // the last name
     std::set<std::string> names;
   };
 
@@ -94,6 +95,8 @@ class TableFinder {
     scope.verb = word.text;
     scope.isTarget = rowVerbs.contains(word.text);
     scope.isColumns = false;
+    scope.isDatabase = tableVerbs.contains(word.text) &&
+                       (Is(Next(), StatementWord::Word, "database") || Is(Next(), StatementWord::Word, "schema"));
     return true;
   }
 
@@ -122,7 +125,7 @@ class TableFinder {
     if (name != "as") scope.part = name;
     scope.names.insert(name);
     if (scope.isColumns || readingVerbs.contains(scope.verb) || IsInExpression()) return;
-    tables.changed.insert(name);
+    (scope.isDatabase ? tables.databases : tables.changed).insert(name);
     if (scope.isTarget) tables.targets.insert(name);
   }
 

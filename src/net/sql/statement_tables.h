@@ -15,6 +15,8 @@ struct StatementTables {
   // Among them, where rows are changed: what the statement says first. These may also be names of views, and of parts
   // of the statement, whose rows belong to other tables.
   std::set<std::string> targets;
+  // Whole databases that it may change or delete.
+  std::set<std::string> databases;
   // Of parts that have a name, such as "o" in "with o as (select ...)": all names in them.
   std::map<std::string, std::set<std::string>> parts;
   std::set<std::string> all;

@@ -78,11 +78,8 @@ class SmtpConnection {
     if (!server.username.empty()) SignIn();
   }
 
-  // Returns the answer; nothing is checked.
-  std::string Ask(const std::string& command) {
-    socket->WriteString(command + "\r\n");
-    return ReadAnswer();
-  }
+  // Returns the answer, as it can be shown; nothing is checked.
+  std::string Ask(const std::string& command) { return MakePlainLine(AskForAll(command)); }
   void Expect(std::string_view code, const std::string& answer) {
     if (answer.starts_with(code)) return;
     const TryLater refusal("$lang_messages.ERROR_MAIL_REFUSED", {GetPlace(server), MakePlainLine(answer)});
@@ -110,6 +107,10 @@ class SmtpConnection {
   std::string clientName;
 
  private:
+  std::string AskForAll(const std::string& command) {
+    socket->WriteString(command + "\r\n");
+    return ReadAnswer();
+  }
   std::string ReadAnswer() {
     const std::string answer = ReadFTPResponse(*socket);
     if (answer.empty()) throw MakeLoss();
@@ -120,7 +121,7 @@ class SmtpConnection {
   }
 
   void Greet() {
-    std::string answer = Ask("EHLO " + clientName);
+    std::string answer = AskForAll("EHLO " + clientName);
     offers.clear();
     if (answer.starts_with('5')) answer = Ask("HELO " + clientName);  // an old server, which offers nothing
     Expect("250", answer);
@@ -231,7 +232,7 @@ class Delivery {
     std::vector<std::string> accepted, later;
     std::string refusals, postponements;
     for (const std::string& address : waiting) {
-      const std::string answer = MakePlainLine(connection.Ask("RCPT TO:<" + address + ">"));
+      const std::string answer = connection.Ask("RCPT TO:<" + address + ">");
       if (answer.starts_with("25")) {
         accepted.push_back(address);
       } else if (answer.starts_with('4')) {
