@@ -7,6 +7,7 @@
 #include "base/digests.h"
 #include "base/errors.h"
 #include "base/system_facts.h"
+#include "base/terminal_text.h"
 #include "config/messages.h"
 #include "config/process_state.h"
 #include "config/profile.h"

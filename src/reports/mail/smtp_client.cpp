@@ -10,6 +10,7 @@
 #include "base/files.h"
 #include "base/split_string.h"
 #include "base/system_facts.h"
+#include "base/terminal_text.h"
 #include "config/ipc_files.h"
 #include "config/messages.h"
 #include "config/node_access.h"
@@ -77,14 +78,11 @@ class SmtpConnection {
     if (!server.username.empty()) SignIn();
   }
 
-  // Returns the answer; nothing is checked.
-  std::string Ask(const std::string& command) {
-    socket->WriteString(command + "\r\n");
-    return ReadAnswer();
-  }
+  // Returns the answer, as it can be shown; nothing is checked.
+  std::string Ask(const std::string& command) { return MakePlainLine(AskForAll(command)); }
   void Expect(std::string_view code, const std::string& answer) {
     if (answer.starts_with(code)) return;
-    const TryLater refusal("$lang_messages.ERROR_MAIL_REFUSED", {GetPlace(server), answer});
+    const TryLater refusal("$lang_messages.ERROR_MAIL_REFUSED", {GetPlace(server), MakePlainLine(answer)});
     if (answer.starts_with('4')) throw refusal;
     throw Error(refusal);
   }
@@ -109,6 +107,10 @@ class SmtpConnection {
   std::string clientName;
 
  private:
+  std::string AskForAll(const std::string& command) {
+    socket->WriteString(command + "\r\n");
+    return ReadAnswer();
+  }
   std::string ReadAnswer() {
     const std::string answer = ReadFTPResponse(*socket);
     if (answer.empty()) throw MakeLoss();
@@ -119,7 +121,7 @@ class SmtpConnection {
   }
 
   void Greet() {
-    std::string answer = Ask("EHLO " + clientName);
+    std::string answer = AskForAll("EHLO " + clientName);
     offers.clear();
     if (answer.starts_with('5')) answer = Ask("HELO " + clientName);  // an old server, which offers nothing
     Expect("250", answer);
@@ -166,10 +168,10 @@ class SmtpConnection {
       const std::string nul(1, '\0');
       answer = AskSecretly("AUTH PLAIN " + EncodeBase64(nul + server.username + nul + server.password));
     } else {
-      throw Error("$lang_messages.ERROR_MAIL_NO_LOGIN", {GetPlace(server), *offer});
+      throw Error("$lang_messages.ERROR_MAIL_NO_LOGIN", {GetPlace(server), MakePlainLine(*offer)});
     }
     if (!answer.starts_with("235")) {
-      throw Error("$lang_messages.ERROR_MAIL_LOGIN", {GetPlace(server), server.username, answer});
+      throw Error("$lang_messages.ERROR_MAIL_LOGIN", {GetPlace(server), server.username, MakePlainLine(answer)});
     }
   }
 
