@@ -96,7 +96,7 @@ void PrintValuesAction(RunContext& ctx) {
   OwnedNode element(NewNode(ctx, nullptr, "element"));
   OwnedNode totals(NewNode(ctx, nullptr, "totals"));
   SetNodeString(element.get(), "report_element_type", "overview");
-  ReportQuery(database, element.get(), GetCurrentView(ctx)).WriteTo(totals.get());
+  WithWholeTables(database, [&] { ReportQuery(database, element.get(), GetCurrentView(ctx)).WriteTo(totals.get()); });
   std::map<int, int64_t> sessions;
   for (int i = 0; i < static_cast<int>(fields.GetNumFields()); i++) {
     const DatabaseFieldDef& field = fields.GetField(i);

@@ -5,6 +5,7 @@
 
 #include "base/errors.h"
 #include "base/file_trees.h"
+#include "base/files.h"
 #include "config/installation.h"
 #include "config/sql_names.h"
 #include "database/database.h"
@@ -104,6 +105,10 @@ void RemoveMarks(SQLDatabase& database, const std::vector<std::string>& names) {
   for (const std::string& name : names) DeleteDirectoryTree(database.GetFiles().GetDirectory() + name);
 }
 
+void RemoveAllMarks(SQLDatabase& database) {
+  RemoveMarks(database, {hierarchyMarks, sessionMarkName, xrefMarks});
+}
+
 void RunAll(const std::vector<Job>& jobs, bool inThreads) {
   if (inThreads) return RunJobs(jobs);
   for (const Job& job : jobs) job();
@@ -158,7 +163,12 @@ void UpdateAll(SQLDatabase& database, UpkeepPlan::NewGroups newGroups) {
 void BringUpToDate(SQLDatabase& database, UpkeepPlan::NewGroups newGroups) {
   if (IsUpToDate(database, newGroups)) return;  // also for those who have the tables in use
   const FileLock lock = LockDerivedTables(database.GetProfile());
-  UpdateAll(database, newGroups);
+  try {
+    UpdateAll(database, newGroups);
+  } catch (const DamagedFile&) {
+    RemoveAllMarks(database);
+    UpdateAll(database, newGroups);
+  }
 }
 
 }  // namespace
@@ -183,6 +193,11 @@ void ForgetHierarchy(SQLDatabase& database, int field) {
 void ForgetXrefTable(SQLDatabase& database, size_t group) {
   const FileLock lock = LockDerivedTables(database.GetProfile());
   RemoveMarks(database, {GetXrefTable(database, GetXrefGroup(database.GetProfile(), group)).markName});
+}
+
+void ForgetAllTables(SQLDatabase& database) {
+  const FileLock lock = LockDerivedTables(database.GetProfile());
+  RemoveAllMarks(database);
 }
 
 void ChangeRowNumbers(SQLDatabase& database, const std::function<void()>& change) {
@@ -216,6 +231,21 @@ DerivedTablesInUse::DerivedTablesInUse(SQLDatabase& database, Rows rows) : lock(
     if (lacksRows) BringAllRowsHere(database);
   }
   database.derivedTablesLock = lock = std::move(newLock);
+}
+
+void WithWholeTables(SQLDatabase& database, const std::function<void()>& work) {
+  const std::string markPath = CommonMark::GetPath(database);
+  for (int attemptsLeft = 2;; attemptsLeft--) {
+    const std::string mark = GetFileIdentity({markPath});
+    try {
+      return work();
+    } catch (const DamagedFile&) {
+      const bool isInUse = !database.derivedTablesLock.expired();  // by who called this function
+      if (attemptsLeft == 0 || isInUse) throw;
+    }
+    const FileLock lock = LockDerivedTables(database.GetProfile());
+    if (GetFileIdentity({markPath}) == mark) RemoveAllMarks(database);  // else somebody has made them meanwhile
+  }
 }
 
 // Of millions of hosts none may have an item above it but the root; then no row is read.

@@ -65,7 +65,7 @@ Hierarchy GetHierarchy(SQLDatabase& database, int field) {
           .levels = definition.GetLevels(),
           .subitems = GetSubitemTableName(definition),
           .bottomLevelItems = GetBottomLevelItemTableName(definition),
-          .markName = std::string("hierarchies/") + definition.GetName() + ".cfg"};
+          .markName = std::string(hierarchyMarks) + definition.GetName() + ".cfg"};
 }
 
 XrefTable GetXrefTable(SQLDatabase& database, const XrefGroup& group) {

@@ -10,6 +10,7 @@
 #include "engine/items/item_nums.h"
 #include "reports/filter_description.h"
 #include "reports/report_query.h"
+#include "reports/table_readers.h"
 #include "script/interp/builtin.h"
 
 namespace {
@@ -48,7 +49,10 @@ Value HasItem(Call& call) {
   const int field = FieldArgument(call);
   const bool isDateTime = field == GetCurrentProfile(call.ctx).GetDatabaseFields().Numbers().dateTime;
   if (isDateTime && FindTimeOfDay(call.Text(1))) return true;
-  return ReportFields(GetCurrentDatabase(call.ctx)).GetItems(field).Find(call.Text(1)) != 0;
+  SQLDatabase& database = GetCurrentDatabase(call.ctx);
+  bool isThere = false;
+  WithWholeTables(database, [&] { isThere = ReportFields(database).GetItems(field).Find(call.Text(1)) != 0; });
+  return isThere;
 }
 
 // The item that somebody means by a text, or "".
@@ -147,14 +151,14 @@ const BuiltinFamily itemBuiltins{
     {"display_field_value", DisplayFieldValue},
     {"display_statistics_filters", DisplayStatisticsFilters},
     {"has_item", HasItem, Reach::Outside},
-    {"find_item", FindItem, Reach::Outside},
+    {"find_item", ReadTables<FindItem>, Reach::Outside},
     {"num_items", CountItems, Reach::Outside},
-    {"db_item_has_subitems", HasSubitems, Reach::Outside},
+    {"db_item_has_subitems", ReadTables<HasSubitems>, Reach::Outside},
     {"database_item_to_itemnum", GetItemNumber, Reach::Outside},
-    {"database_itemnum_to_item", GetItemText, Reach::Outside},
-    {"database_get_superitem", GetSuperitem, Reach::Outside},
-    {"get_db_field_hierarchy", GetFieldHierarchy, Reach::Outside},
-    {"uniques", GetUniques, Reach::Outside},
+    {"database_itemnum_to_item", ReadTables<GetItemText>, Reach::Outside},
+    {"database_get_superitem", ReadTables<GetSuperitem>, Reach::Outside},
+    {"get_db_field_hierarchy", ReadTables<GetFieldHierarchy>, Reach::Outside},
+    {"uniques", ReadTables<GetUniques>, Reach::Outside},
 };
 
 }  // namespace
