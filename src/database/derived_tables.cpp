@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <filesystem>
 
+#include "base/directories.h"
 #include "base/errors.h"
 #include "base/file_trees.h"
 #include "base/files.h"
@@ -35,7 +36,10 @@ std::string GetFieldTableName(const DatabaseFieldDef& field, const char* kind) {
   return GetNameInTables(field.GetName()) + kind;
 }
 
-// How the tables are made, and how many bytes they have: somebody may have deleted a file, or cut it off.
+constexpr std::string_view noteOfSums = ";sums";
+
+// How the tables are made, and how many bytes they have: somebody may have deleted a file, or cut it off. The end says
+// that a version of the program has written them which knows sums.
 std::string DescribeTables(const DatabaseFiles& files, const UpkeepPlan& plan) {
   uintmax_t size = 0;
   auto addFile = [&](const std::string& path) {
@@ -60,7 +64,7 @@ std::string DescribeTables(const DatabaseFiles& files, const UpkeepPlan& plan) {
     }
   }
   if (plan.sessions) add("sessions");
-  return plan.Describe() + ";" + std::to_string(size);
+  return plan.Describe() + ";" + std::to_string(size) + std::string(noteOfSums);
 }
 
 // What all tables have in common: up to which row of the main table they are complete, and what they are like. It saves
@@ -79,6 +83,7 @@ class CommonMark {
     return stored && stored->covered >= numRows && stored->settings == DescribeTables(files, plan);
   }
   bool IsMissing() const { return !stored; }
+  bool IsOfVersionWithoutSums() const { return stored && !stored->settings.ends_with(noteOfSums); }
   uint64_t CountNewRows() const { return numRows - std::min(stored ? stored->covered : 0, numRows); }
   void Write(const DatabaseFiles& files, const UpkeepPlan& plan) const {
     WriteUpkeepMark(path, coveredRowsKey, {.covered = numRows, .settings = DescribeTables(files, plan)});
@@ -123,6 +128,14 @@ rownum_t FindFirstNeededRow(DatabaseFiles& files, const UpkeepPlan& plan, rownum
   return first;
 }
 
+// An older version of the program changes rows and leaves their sums as they are. For the main table info.cfg tells
+// which still hold.
+void DeleteTableSums(const DatabaseFiles& files) {
+  for (const DirectoryEntry& table : ListDirectoryEntries(files.GetDirectory() + "Tables")) {
+    if (table.name != "main_table") FileSums::Delete(table.path + "/data.tbl");
+  }
+}
+
 void MakeAll(SQLDatabase& database, const UpkeepPlan& plan) {
   RunContext& ctx = database.GetContext();
   const CommonMark mark(database);
@@ -145,6 +158,7 @@ void MakeAll(SQLDatabase& database, const UpkeepPlan& plan) {
 void UpdateAll(SQLDatabase& database, UpkeepPlan::NewGroups newGroups) {
   database.Refresh();
   if (IsUpToDate(database, newGroups)) return;
+  if (CommonMark(database).IsOfVersionWithoutSums()) DeleteTableSums(database.GetFiles());
   UpkeepPlan plan(database, newGroups);
   if (CommonMark(database).IsMissing()) plan.SetIsBuild();
   try {
