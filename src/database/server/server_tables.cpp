@@ -156,14 +156,14 @@ void DropUnneededTables(SQLDatabase& database) {
 void UpdateServerTables(SQLDatabase& database) {
   if (!database.IsOnServer()) return DropUnneededTables(database);
   StartProgressStep(database.GetContext(), serverTablesStep, 1);
-  WithWholeTables(database, [&] {
+  {
     const DerivedTablesInUse inUse(database);
     if (database.GetRowsOnServer() < database.GetNumRows()) {
       RowUpload(database).Finish(database.GetNumRows());
       database.GetProfile().GetDatabaseInfo().Write();
     }
     UpdateTableCopies(database);
-  });
+  }
   const FileLock lock = LockDerivedTables(database.GetProfile());
   database.LeaveRowsToServer();
   FinishProgressStep(database.GetContext(), serverTablesStep);
