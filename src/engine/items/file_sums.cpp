@@ -92,7 +92,7 @@ FileSums::Pieces FileSums::ReadPieces(const std::string& sumsPath) {
   const std::string bytes = ReadFileIfExists(sumsPath).value_or("");
   static_assert(sizeof(Piece) == 16);
   Pieces pieces(bytes.size() / sizeof(Piece));
-  memcpy(pieces.data(), bytes.data(), pieces.size() * sizeof(Piece));
+  if (!pieces.empty()) memcpy(pieces.data(), bytes.data(), pieces.size() * sizeof(Piece));
   const auto isSenseless = [](const Piece& before, const Piece& piece) {
     return piece.end <= before.end || (piece.end - 1) / blockSize != before.end / blockSize;
   };
