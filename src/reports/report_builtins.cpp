@@ -130,10 +130,10 @@ Value WriteCsvTable(Call& call) {
 }
 
 const BuiltinFamily reportBuiltins{
-    {"query_db_calendar", ReadTables<QueryDbCalendar>, Reach::Outside},
-    {"query_one_db_item", ReadTables<QueryOneDbItem>, Reach::Outside},
-    {"write_csv_table", ReadTables<WriteCsvTable>, Reach::Outside},
-    {"query_db_for_report", ReadTables<QueryDbForReport>, Reach::Outside},
+    {"query_db_calendar", ReadTables<QueryDbCalendar>},
+    {"query_one_db_item", ReadTables<QueryOneDbItem>},
+    {"write_csv_table", ReadTables<WriteCsvTable>},
+    {"query_db_for_report", ReadTables<QueryDbForReport>},
 };
 
 }  // namespace
