@@ -54,6 +54,7 @@ void LoadSubprofiles(Profile& profile, ReadMode mode) {
     *out << GetMessageText(profile.GetContext(), "$lang_messages.MSG_ENTRIES_FETCHED", {std::to_string(fetched.count)})
          << std::endl;
   if (!fetched.missing.empty()) throw Error("$lang_messages.ERROR_ENTRIES_MISSING", {fetched.missing});
+  if (!fetched.deleted.empty()) throw Error("$lang_messages.ERROR_SUBPROFILE_DELETED", {fetched.deleted});
 }
 
 // Whether there is something that should count now. What another program is writing may begin with lines that say

@@ -12,6 +12,7 @@
 #include "reports/csv_table.h"
 #include "reports/open_tables.h"
 #include "reports/report_query.h"
+#include "reports/table_readers.h"
 #include "script/interp/builtin.h"
 
 namespace {
@@ -129,10 +130,10 @@ Value WriteCsvTable(Call& call) {
 }
 
 const BuiltinFamily reportBuiltins{
-    {"query_db_calendar", QueryDbCalendar},
-    {"query_one_db_item", QueryOneDbItem},
-    {"write_csv_table", WriteCsvTable},
-    {"query_db_for_report", QueryDbForReport},
+    {"query_db_calendar", ReadTables<QueryDbCalendar>},
+    {"query_one_db_item", ReadTables<QueryOneDbItem>},
+    {"write_csv_table", ReadTables<WriteCsvTable>},
+    {"query_db_for_report", ReadTables<QueryDbForReport>},
 };
 
 }  // namespace

@@ -134,9 +134,10 @@ void PageWorkers::HandleEnd(Worker& worker) {
   if (tookTooLong && job->request.pageInstead.empty()) {
     ShowInstead(std::move(*job), "too_long");
   } else {
-    deliver(job->client, MakePlainPage(500, "No page",
-                                       "The process that made this page has ended before it was done. Go back and try "
-                                       "again; the file TaskLog may say more."));
+    deliver(job->client,
+            MakePlainPage(500, "No page",
+                          "The process that made this page has ended before it was done, often for lack of "
+                          "memory. Go back and try again; the file TaskLog may say more."));
   }
 }
 
