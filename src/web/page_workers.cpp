@@ -27,6 +27,7 @@ constexpr auto longestWriting = 1h;
 constexpr auto longestPause = 30s;
 constexpr size_t mostSessions = 10'000;
 constexpr size_t mostSignIns = 2;
+constexpr const char* userMark = "user ";  // begins the name of an asker who has signed in
 
 }  // namespace
 
@@ -107,10 +108,11 @@ bool PageWorkers::MaySignIn(const std::string& asker) const {
   return others < std::clamp<size_t>(count / 2, 1, mostSignIns);
 }
 
-void PageWorkers::AnswerPasswordQuestion(Worker& worker, const std::string& username, bool isSignedIn) {
-  const int wait = failedSignIns.GetWait(GetNetwork(worker.job->request.clientAddress), username, Clock::now());
-  const bool isItsTurn = wait != 0 || isSignedIn || worker.job->isSignIn || MaySignIn(worker.job->asker);
-  worker.job->isSignIn = !isSignedIn;
+void PageWorkers::AnswerPasswordQuestion(Worker& worker, const std::string& username, bool isKnown) {
+  const std::string address = GetNetwork(worker.job->request.clientAddress);
+  const int wait = failedSignIns.GetWait(address, username, isKnown, Clock::now());
+  const bool isItsTurn = wait != 0 || isKnown || worker.job->isSignIn || MaySignIn(worker.job->asker);
+  worker.job->isSignIn = !isKnown;
   worker.channel.Send({isItsTurn ? std::to_string(wait) : "later"});
   if (isItsTurn) return;
   std::unique_ptr<Job> job = std::move(worker.job);
@@ -157,7 +159,7 @@ bool PageWorkers::Add(uint64_t client, PageRequest request) {
 // One visitor with many windows must not keep the others waiting.
 std::string PageWorkers::GetAsker(const PageRequest& request) const {
   const auto user = usersOfSessions.find(std::string(GetSessionCookie(request)));
-  return user == usersOfSessions.end() ? GetNetwork(request.clientAddress) : "user " + user->second;
+  return user == usersOfSessions.end() ? GetNetwork(request.clientAddress) : userMark + user->second;
 }
 
 bool PageWorkers::HasHisShare(const std::string& asker) const {
@@ -168,9 +170,10 @@ bool PageWorkers::HasHisShare(const std::string& asker) const {
   return busy >= std::max<size_t>(count / 2, 1);
 }
 
+// One that was asked to end, and has ended its page all the same, may end at any moment.
 PageWorkers::Worker* PageWorkers::FindFreeWorker() {
   for (const auto& [pid, worker] : workers) {
-    if (worker->isReady && !worker->job) return worker.get();
+    if (worker->isReady && !worker->job && worker->askedToEnd == Clock::time_point()) return worker.get();
   }
   return nullptr;
 }
@@ -206,8 +209,9 @@ void PageWorkers::GiveUp(uint64_t client) {
   const auto waiting = std::ranges::find_if(queue, isHis);
   if (waiting != queue.end()) {
     (*waiting)->client = 0;
-    // What changes something is done all the same: the client may have seen his click as done.
-    if ((*waiting)->isSignIn || (*waiting)->request.http.method != "POST") queue.erase(waiting);
+    // What changes something is done all the same: the client may have seen his click as done. Strangers change
+    // nothing.
+    if (!(*waiting)->asker.starts_with(userMark) || (*waiting)->request.http.method != "POST") queue.erase(waiting);
   }
   for (const auto& [pid, worker] : workers) {
     if (!isHis(worker->job)) continue;
@@ -228,8 +232,7 @@ void PageWorkers::CheckTime(Clock::time_point now) {
 
 void PageWorkers::CheckWorker(Worker& worker, Clock::time_point now) {
   if (!worker.job) {
-    worker.askedToEnd = {};
-    if (worker.pagesMade < pagesOfOneWorker) return;
+    if (worker.pagesMade < pagesOfOneWorker && worker.askedToEnd == Clock::time_point()) return;
     // It ends when it finds its channel closed.
     loop.Forget(worker.channel.Number());
     ended.push_back(worker.pid);

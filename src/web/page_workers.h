@@ -58,7 +58,7 @@ class PageWorkers {
   void HandleAnswer(Worker& worker, const std::vector<std::string>& message);
   void HandleEnd(Worker& worker);
   bool MaySignIn(const std::string& asker) const;
-  void AnswerPasswordQuestion(Worker& worker, const std::string& username, bool isSignedIn);
+  void AnswerPasswordQuestion(Worker& worker, const std::string& username, bool isKnown);
   void CheckWorker(Worker& worker, Clock::time_point now);
   void AssignJobs();
   Worker* FindFreeWorker();
