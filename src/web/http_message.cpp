@@ -141,6 +141,10 @@ HttpAnswer MakePlainPage(int status, const std::string& title, const std::string
   return answer;
 }
 
+HttpAnswer MakeBusyPage() {
+  return MakePlainPage(503, "Too much to do", "The server has much to do. Try again in a minute.");
+}
+
 std::string NameDownload(std::string_view name) {
   return "Content-Disposition: attachment; filename*=UTF-8''" + EncodeForAddress(name) + "\r\n";
 }

@@ -44,6 +44,8 @@ std::string FormatHttpDate(time_t time);
 
 // An answer that needs no template: a short page in the look of all others. The texts are HTML.
 HttpAnswer MakePlainPage(int status, const std::string& title, const std::string& text);
+// For who has to come again.
+HttpAnswer MakeBusyPage();
 
 // The header line with which a browser saves the answer as a file of this name.
 std::string NameDownload(std::string_view name);

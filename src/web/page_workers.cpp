@@ -29,6 +29,10 @@ constexpr size_t mostSessions = 10'000;
 constexpr size_t mostSignIns = 2;
 constexpr const char* userMark = "user ";  // begins the name of an asker who has signed in
 
+bool IsUser(const std::string& asker) {
+  return asker.starts_with(userMark);
+}
+
 }  // namespace
 
 PageWorkers::PageWorkers(EventLoop& loop, size_t count, std::chrono::seconds timeForPage, Deliver deliver)
@@ -92,6 +96,8 @@ void PageWorkers::HandleAnswer(Worker& worker, const std::vector<std::string>& m
   if (!user.empty() && !session.empty()) {
     if (usersOfSessions.size() >= mostSessions) usersOfSessions.clear();
     usersOfSessions[session] = user;
+    if (networksOfUsers.size() >= mostSessions) networksOfUsers.clear();
+    networksOfUsers.insert(GetNetwork(job->request.clientAddress));
   }
   if (job->client) deliver(job->client, std::move(answer));
 }
@@ -116,7 +122,13 @@ void PageWorkers::AnswerPasswordQuestion(Worker& worker, const std::string& user
   worker.channel.Send({isItsTurn ? std::to_string(wait) : "later"});
   if (isItsTurn) return;
   std::unique_ptr<Job> job = std::move(worker.job);
-  if (job->client) queue.push_back(std::move(job));
+  if (!job->client) return;
+  const size_t waiting = std::ranges::count_if(queue, [](const auto& other) { return other->isSignIn; });
+  if (waiting < longestQueue / 2) {
+    queue.push_back(std::move(job));
+  } else {
+    deliver(job->client, MakeBusyPage());
+  }
 }
 
 // The object of the worker is gone afterwards.
@@ -145,15 +157,24 @@ void PageWorkers::HandleEnd(Worker& worker) {
 // --- Requests
 
 // Each visitor may have as many requests in the queue as there are places left: one who sends thousands takes half of
-// it, and there is always room for somebody else.
+// it, and there is always room for somebody else. Strangers never take the places of users, nor of those who are about
+// to sign in where users are.
 bool PageWorkers::Add(uint64_t client, PageRequest request) {
   auto job = std::make_unique<Job>(Job{client, std::move(request)});
   job->asker = GetAsker(job->request);
-  const size_t own = std::ranges::count(queue, job->asker, [](const auto& waiting) { return waiting->asker; });
-  if (queue.size() + own >= longestQueue) return false;
+  size_t own = 0, ofHisKind = 0;
+  for (const auto& waiting : queue) {
+    own += waiting->asker == job->asker;
+    ofHisKind += IsKnown(waiting->asker) == IsKnown(job->asker);
+  }
+  if (ofHisKind + own >= longestQueue) return false;
   queue.push_back(std::move(job));
   AssignJobs();
   return true;
+}
+
+bool PageWorkers::IsKnown(const std::string& asker) const {
+  return IsUser(asker) || networksOfUsers.contains(asker);
 }
 
 // One visitor with many windows must not keep the others waiting.
@@ -211,7 +232,7 @@ void PageWorkers::GiveUp(uint64_t client) {
     (*waiting)->client = 0;
     // What changes something is done all the same: the client may have seen his click as done. Strangers change
     // nothing.
-    if (!(*waiting)->asker.starts_with(userMark) || (*waiting)->request.http.method != "POST") queue.erase(waiting);
+    if (!IsUser((*waiting)->asker) || (*waiting)->request.http.method != "POST") queue.erase(waiting);
   }
   for (const auto& [pid, worker] : workers) {
     if (!isHis(worker->job)) continue;

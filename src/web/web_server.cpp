@@ -192,7 +192,7 @@ void WebServer::Route(uint64_t id, Client& client) {
     return connection.Answer(std::move(answer));
   }
   if (!workers.Add(id, std::move(page))) {
-    connection.Answer(MakePlainPage(503, "Too much to do", "The server has much to do. Try again in a minute."));
+    connection.Answer(MakeBusyPage());
   }
 }
 

@@ -570,6 +570,14 @@ TEST_F(ConnectionsTest, CarryOneRequestAfterAnother) {
   EXPECT_TRUE(connection.IsClosed());
 }
 
+// Of all visitors, not of the proxy in front of them.
+TEST_F(ConnectionsTest, PageTagsHaveTheAddressOfTheVisitor) {
+  Browser proxy(server.port);
+  proxy.headers = "X-Forwarded-For: 10.1.2.3\r\n";
+  EXPECT_EQ(proxy.Get("/kv_taginfo.gif?page=a").status, 200);
+  EXPECT_THAT(ReadFile("TagServerLog"), HasSubstr("|client_ip_from_server=10.1.2.3|page=a"));
+}
+
 TEST_F(ConnectionsTest, ThatAreNotSoundHurtNobody) {
   const std::string post = "POST / HTTP/1.1\r\nHost: x\r\n";
   const std::pair<std::string, int> requests[] = {
