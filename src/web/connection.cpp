@@ -17,7 +17,8 @@ using namespace std::chrono_literals;
 namespace {
 
 constexpr size_t longestHead = 32 << 10;
-constexpr uint64_t ownMemory = 8 << 10;  // of each connection, so that ordinary requests are never refused
+constexpr uint64_t ownMemory = 8 << 10;        // of each connection, so that ordinary requests are never refused
+constexpr uint64_t greetingMemory = 48 << 10;  // of a handshake of TLS, until it has ended
 constexpr size_t pieceSize = 64 << 10;
 
 constexpr auto patience = 60s;            // with a client that does nothing
@@ -51,10 +52,13 @@ Connection::Connection(int descriptor, SSL_CTX* tls, std::string peerAddress, Cl
       peerAddress(std::move(peerAddress)),
       network(GetNetwork(this->peerAddress)),
       limits(limits),
-      events(POLLIN) {}
+      events(POLLIN) {
+  if (tls && !Hold(greetingMemory)) Enter(State::Over);
+}
 
 Connection::~Connection() {
   Hold(0);
+  limits.released += ownMemory;
 }
 
 void Connection::Enter(State next) {
@@ -91,6 +95,7 @@ bool Connection::Receive() {
   char buffer[pieceSize];
   const ssize_t n = socket.TryToReceive(buffer, sizeof buffer, events);
   if (n == 0) Enter(State::Over);
+  if (n < 0 && !hasHead && !IsGreeting()) Hold(input.size());
   if (n <= 0) return false;
   if (moved == 0) since = Clock::now();  // the time of a request begins with its first byte
   moved += static_cast<uint64_t>(n);

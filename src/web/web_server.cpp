@@ -136,6 +136,7 @@ void WebServer::AddClient(int descriptor) {
                                   address == GetLocalEnd(descriptor).host};
   clientsOfNetwork[client.connection->Network()]++;
   loop.Watch(descriptor, POLLIN, [this, id](short) { HandleClient(id); });
+  if (client.connection->IsOver()) Drop(id);
 }
 
 void WebServer::Drop(uint64_t id) {
