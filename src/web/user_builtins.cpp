@@ -119,14 +119,9 @@ Value IsUserAllowed(Call& call) {
 }
 
 const BuiltinFamily userBuiltins{
-    {"set_up", SetUpInstallation, Reach::Outside},
-    {"authenticate", AuthenticateUser, Reach::Outside},
-    {"logout", Logout, Reach::Outside},
-    {"sign_in_key", GetSignInKey, Reach::Outside},
-    {"set_password", ChangePassword, Reach::Outside},
-    {"save_user", SaveUserSettings, Reach::Outside},
-    {"delete_user", RemoveUser, Reach::Outside},
-    {"is_allowed", IsUserAllowed},
+    {"set_up", SetUpInstallation}, {"authenticate", AuthenticateUser}, {"logout", Logout},
+    {"sign_in_key", GetSignInKey}, {"set_password", ChangePassword},   {"save_user", SaveUserSettings},
+    {"delete_user", RemoveUser},   {"is_allowed", IsUserAllowed},
 };
 
 }  // namespace
