@@ -227,8 +227,8 @@ void CleanTemporaryDirectories(RunContext& ctx) {
     for (const char* directory : {"WebServerRoot/TempImages", "TempImages", "TempLogs", "TemporaryFiles"}) {
       CleanTemporaryFiles(ctx, directory);
     }
-    for (const char* directory :
-         {"WebServerRoot/csv_export", "WebServerRoot/graphs", "auth_sessions", "sessions_cache", "session_files"}) {
+    for (const char* directory : {"WebServerRoot/csv_export", "WebServerRoot/graphs", "auth_sessions", "sessions_cache",
+                                  "session_files", "WaitingMails"}) {
       DeleteOldFilesRecursively(directory, secondsPerDay);
     }
     for (const char* directory : {"", "profiles"}) DeleteAbandonedReplacements(directory);

@@ -74,7 +74,7 @@ TEST_P(DatabaseTest, TellsWhatItHoldsAndHowItGotThere) {
   AddAction("describe",
             "get_database_info('web', 'volatile.d', true); '|' . volatile.d.entries . '|' . "
             "volatile.d.outcome.state . '|' . volatile.d.outcome.text . '|' . "
-            "?('volatile.d.earliest_date_time')");
+            "?('volatile.d.removal') . ?('volatile.d.earliest_date_time')");
   auto describe = [&] { return Run({"-a", "describe"}).output; };
   RunResult build = Run({"-p", "web", "-a", "build_database"});
   EXPECT_EQ(build.status, 255);
@@ -88,6 +88,9 @@ TEST_P(DatabaseTest, TellsWhatItHoldsAndHowItGotThere) {
   WriteFile("logs/access.log", "");
   EXPECT_EQ(Run({"-p", "web", "-a", "build_database"}).status, 255);
   EXPECT_THAT(describe(), HasSubstr("|2|failed|The log source has no data."));
+  // Nor does a removal make a failed update good.
+  Output({"-p", "web", "-a", "remove_database_data", "-f", "date_time < now() - 36500 * 86400", "-v", "0"});
+  EXPECT_THAT(describe(), AllOf(HasSubstr("|2|failed|The log source has no data."), HasSubstr("truetrue")));
   EXPECT_THAT(HitsOfPages(), HasSubstr("/a/{default}, 1, 20\n"));
 }
 
@@ -145,7 +148,8 @@ TEST_P(DatabaseTest, GoesOnWhenItsProfileHasGotAFieldOrAGroup) {
   std::string profile = ReadFile("profiles/web.cfga");
   const std::string fields = "database.fields = {";
   profile.insert(profile.find(fields) + fields.size(), " referrer = { suppress_bottom = \"3\" }");
-  profile.insert(profile.find(fields), "database.cross_reference_groups.by_page.fields = { page = \"\" hits = \"\" }\n");
+  profile.insert(profile.find(fields),
+                 "database.cross_reference_groups.by_page.fields = { page = \"\" hits = \"\" }\n");
   WriteFile("profiles/web.cfga", profile);
   WriteFile("logs/access.log", Line(1, "/", 10) + Line(2, "/a/", 20));
   const RunResult update = Run({"-p", "web", "-a", "update_database"});
