@@ -46,6 +46,7 @@ class LogReading {
   std::vector<char> text;
   size_t waiting = 0;  // bytes at the front of the text that are no whole line yet
   bool isInFile = false;
+  bool hasFile = false;  // empty or not
   uint64_t bytes = 0, bytesOfRound = 0;
   int64_t roundBegin = 0;  // in milliseconds
 };

@@ -4,14 +4,13 @@
 #include <string>
 
 #include "base/errors.h"
-#include "base/log_dates.h"
+#include "base/regexp.h"
 #include "config/cfg_reader.h"
 #include "config/log_fields.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "config/profile.h"
 #include "loading/profiles/column_values.h"
-#include "loading/profiles/date_order.h"
 #include "logs/entries/log_entries.h"
 #include "logs/entries/log_entry.h"
 #include "logs/entries/log_options.h"
@@ -50,50 +49,6 @@ void OverlayFormats(ConfigNode* profile, ConfigNode* answers) {
   }
 }
 
-// Tables have dates in many layouts, and nothing in their header says which: the layout that reads most entries is
-// taken, so that 31/12 tells which of two numbers is the month. Returns false when none reads any.
-bool ChooseDateFormats(ConfigNode* profile, const std::vector<std::string>& lines) {
-  struct Layout {
-    const char* date;
-    const char* time;
-  };
-  constexpr Layout layouts[] = {
-      {"auto", "auto"},
-      {"d/m/yyyy", "auto"},
-      {"yyyymmdd", "auto"},
-      {"seconds_since_jan1_1970", "seconds_since_jan1_1970"},
-  };
-  auto use = [&](const Layout& layout) {
-    SetNodeString(profile, "log.format.date_format", layout.date);
-    SetNodeString(profile, "log.format.time_format", layout.time);
-  };
-  auto isReadable = [&](const std::string& line) {
-    LogEntries entries(GetProfile(profile));
-    LogEntry* entry = entries.GetFreeLogEntry();
-    entry->StartLine(line);
-    return entry->GetNormalizedDateTime() != corruptDateTime;
-  };
-  if (GetProfile(profile).GetLogFields().Numbers().dateTime == -1) return false;
-  const Layout* best = layouts;
-  ptrdiff_t mostRead = 0;
-  for (const Layout& layout : layouts) {
-    use(layout);
-    ptrdiff_t read = std::ranges::count_if(lines, isReadable);
-    if (read > mostRead) best = &layout;
-    mostRead = std::max(mostRead, read);
-  }
-  use(*best);
-  return mostRead > 0;
-}
-
-// Of a table without dates, whose entries count all the same.
-void RemoveDateFields(ConfigNode* profile) {
-  ConfigNode* fields = profile->GetSubnodeByPath("database.fields", IfMissing::Create);
-  for (const char* name : {"date_time", "day_of_week", "hour_of_day"}) {
-    if (ConfigNode* field = fields->FindSubnode(name)) fields->DeleteSubnode(field);
-  }
-}
-
 // In tables a value in quotes, the name of a column too, may go on in the next line.
 void JoinQuotedLines(std::vector<std::string>& lines) {
   const auto hasOpenQuote = [](const std::string& text) { return std::ranges::count(text, '"') % 2 == 1; };
@@ -101,7 +56,11 @@ void JoinQuotedLines(std::vector<std::string>& lines) {
     if (!hasOpenQuote(lines[i])) continue;
     const auto next = lines.begin() + static_cast<ptrdiff_t>(i) + 1;
     const auto last = std::find_if(next, lines.end(), hasOpenQuote);
-    if (last == lines.end()) return;  // then it is no quote
+    if (last == lines.end()) {
+      // The end of the sample has cut the record. With nothing before it, it is no quote.
+      if (i > 1) lines.erase(next - 1, lines.end());
+      return;
+    }
     for (auto line = next; line <= last; line++) lines[i] += "\n" + *line;
     lines.erase(next, last + 1);
   }
@@ -117,9 +76,15 @@ std::string_view FindFormatOfDirective(std::string_view text) {
   return last == first ? text : text.substr(first + 1, last - first - 1);
 }
 
+// nginx has a directive and codes of its own: log_format main '$remote_addr - ...';
+bool IsFormatOfNginx(std::string_view text) {
+  return !Contains(text, '%') && CompileRegexp("[$][{]?[a-z]").Matches(text);
+}
+
 void ReadFormatString(FormatFields& fields, ConfigNode* answers) {
   const std::string_view format = OptionText(answers, "log_format");
   const std::string text(FindFormatOfDirective(OptionText(answers, "log_format_string")));
+  if (IsFormatOfNginx(text)) throw Error("$lang_messages.ERROR_LOG_FORMAT_OF_NGINX");
   if (!text.empty()) {
     (format == proxyCustom ? SpaceFormatCodesToRegexp : FormatCodesToRegexp)(fields, text.c_str());
     FeedReportedFields(fields);
@@ -151,21 +116,19 @@ std::vector<std::string> GetLinesOfLastHeader(const LogSample& sample, bool isCs
 
 // What the names of the columns leave open, their values tell.
 void ReadColumns(FormatFields& fields, LogSample& sample) {
+  if (sample.files.empty()) return;
   ConfigNode* profile = fields.profile;
   const bool isCsv = OptionText(profile, "log.miscellaneous.log_data_type") == "csv";
   if (isCsv) {
     for (LogSample::File& file : sample.files) JoinQuotedLines(file.lines);
   }
-  ReadHeaders(fields, sample, isCsv);
   const std::vector<std::string> lines = GetLinesOfLastHeader(sample, isCsv);
   if (isCsv) {
-    bool hasDates = ChooseDateFormats(profile, lines);
-    if (FindDateColumns(profile, ReadColumnValues(profile, lines), hasDates)) {
-      ReadHeaders(fields, sample, isCsv);
-      hasDates = ChooseDateFormats(profile, lines);
-    }
-    if (!hasDates) RemoveDateFields(profile);
+    FormatFields suggested(profile);
+    AddColumnsByName(suggested, sample.files.back().lines[0]);
+    DecideColumns(profile, ReadColumnValues(profile, lines));
   }
+  ReadHeaders(fields, sample, isCsv);
   const std::vector<ColumnValues> columns = ReadColumnValues(profile, lines);
   OfferNumbers(profile, columns, OptionBool(profile, "auto_setup.offer_numbers", false));
   ChooseUnitOfTime(profile, columns);
@@ -186,6 +149,7 @@ void CheckHasColumns(Profile& profile, const LogSample& sample) {
   for (size_t i = 0; i < fields.GetNumFields(); i++) {
     if (fields.GetField(i).HasColumn()) return;
   }
+  if (sample.files.empty()) throw Error("$lang_messages.ERROR_COLUMNS_OF_EMPTY_LOG");
   throw Error("$lang_messages.ERROR_NO_COLUMNS_IN_LOG", {sample.files[0].pathname});
 }
 
@@ -198,11 +162,11 @@ std::vector<DetectedFormat> FindFormatsToTry(RunContext& ctx, ConfigNode* answer
     SetNodeString(answers, "log_format", apacheCustom);
     return {};
   }
-  std::vector<DetectedFormat> formats = AutoDetectLogFormat(ctx, sample);
+  if (sample.files.empty()) throw Error("$lang_messages.ERROR_FORMAT_OF_EMPTY_LOG");
+  std::vector<DetectedFormat> formats = FindAllFormats(ctx, sample);
   if (formats.empty()) {
     throw Error("$lang_messages.ERROR_LOG_FORMAT_NOT_DETECTED", {sample.files[0].pathname, ListFormatNames(ctx)});
   }
-  SortByFitness(formats);
   std::string names;
   for (const DetectedFormat& detected : formats) names += (names.empty() ? "" : ",") + detected.name;
   SetNodeString(answers, "autodetected_formats", names);
@@ -212,6 +176,5 @@ std::vector<DetectedFormat> FindFormatsToTry(RunContext& ctx, ConfigNode* answer
 void SetLogFormat(ConfigNode* profile, ConfigNode* answers, LogSample& sample) {
   OverlayFormats(profile, answers);
   ReadFieldsOfLog(profile, answers, sample);
-  ChooseDateOrder(profile, answers, sample);
   CheckHasColumns(GetProfile(profile), sample);
 }

@@ -12,7 +12,7 @@ struct LogSample {
     uint64_t size;                   // of the whole file, as far as it is known
     std::vector<std::string> lines;  // without their line ends; at least one
   };
-  std::vector<File> files;
+  std::vector<File> files;  // none while the log is empty
   std::string data;  // the bytes that were read, of all files
 };
 // Reads at most `lineCount` lines of each file from the log sources of a "log.source" group. Raises when there are

@@ -58,7 +58,7 @@ static Value TakeLogin(Call& call) {
 }
 
 static const BuiltinFamily logSourcesBuiltins{
-    {"get_files_matching_log_source", GetFilesMatchingLogSource, Reach::Outside},
-    {"get_log_source_directory_contents", GetLogSourceDirectoryContents, Reach::Outside},
-    {"take_login_from_address", TakeLogin, Reach::Outside},
+    {"get_files_matching_log_source", GetFilesMatchingLogSource},
+    {"get_log_source_directory_contents", GetLogSourceDirectoryContents},
+    {"take_login_from_address", TakeLogin},
 };
