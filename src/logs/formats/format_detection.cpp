@@ -27,19 +27,24 @@ int GetLineCount(ConfigNode* format) {
   return OptionInt(format, "log.format.autodetect_lines", defaultLineCount);
 }
 
+bool IsGeneric(ConfigNode* format) {
+  return Contains(std::string_view(format->GetName()), "(Generic)") ||
+         Contains(OptionText(format, "log.format.format_label"), "(Generic)");
+}
+
 FormatRule ReadRule(ConfigNode* node) {
   FormatRule rule;
   rule.format.name = node->GetName();
   rule.isLast = OptionBool(node, "log.format.autodetect_last", false);
   rule.lineCount = GetLineCount(node);
-  sstring label = std::string(OptionText(node, "log.format.format_label"));
-  rule.format.isGeneric = Contains(rule.format.name, "(Generic)") || Contains(label, "(Generic)");
+  rule.format.isGeneric = IsGeneric(node);
 
   if (ConfigNode* expression = node->GetSubnodeByPath("log.format.autodetect_regular_expression")) {
     rule.expression = CompileRegexp(expression->GetStringValue());
   } else {
     rule.script = node->GetSubnodeByPath("log.format.autodetect_expression");
-    if (!rule.script) throw Error("$lang_messages.ERROR_NO_AUTODETECT_FORMAT_FOUND", {label});
+    if (!rule.script)
+      throw Error("$lang_messages.ERROR_NO_AUTODETECT_FORMAT_FOUND", {OptionText(node, "log.format.format_label")});
   }
   if (ConfigNode* named = node->GetSubnodeByPath("log.format.autodetect_named_files")) {
     rule.filename = CompileRegexp(GetNodeString(named, "filename_regular_expression"));
@@ -105,6 +110,11 @@ void FindOutWhichShip(RunContext& ctx, std::vector<DetectedFormat>& formats) {
 }
 
 }  // namespace
+
+bool SharesLog(ConfigNode* format) {
+  constexpr int linesOfManyPrograms = 50;
+  return GetLineCount(format) >= linesOfManyPrograms && !IsGeneric(format);
+}
 
 int GetFormatDetectionLineLimit(RunContext& ctx) {
   int limit = 0;

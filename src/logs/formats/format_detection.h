@@ -5,11 +5,16 @@
 
 #include "logs/formats/log_sample.h"
 
+class ConfigNode;
 class RunContext;
 
 // Each format in log_formats has a rule that recognises its logs: a regular expression, or else script
 // that reads the line from volatile.log_data_line. The rule is tried on the first lines of a log. Of files with certain
 // names a format may expect less: log.format.autodetect_named_files.
+
+// Whether the format is that of one program in a log of many, such as syslog: lines of others are no fault. Of a format
+// or a profile.
+bool SharesLog(ConfigNode* format);
 
 struct DetectedFormat {
   std::string name;

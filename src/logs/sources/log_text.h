@@ -9,7 +9,7 @@ class LogSource;
 class RunContext;
 
 // Makes text of the raw data of a log source: without byte-order marks, in the character set that the profile wants or
-// else as it is (UTF-16 becomes UTF-8), and with "@" for NUL bytes.
+// else as it is (UTF-16 becomes UTF-8), and with "@" for NUL bytes. Those before the first character are left out.
 class LogTextReader {
  public:
   explicit LogTextReader(LogSource& source);
