@@ -136,6 +136,9 @@ TEST_F(SeenDataTest, LinesThatAreBeingWrittenAreReadOnce) {
   EXPECT_THAT(Update(), ElementsAre("last"));
   Append("a.log", "\nafter\n");
   EXPECT_THAT(Update(), ElementsAre("after\n"));
+
+  WriteGzip(directory + "b.log.gz", {"packed\nlast"});
+  EXPECT_THAT(Update(), ElementsAre("packed\nlast")) << "nobody writes on there";
 }
 
 // A server writes, its log is rotated and compressed, and updates run at any moment; some are killed.

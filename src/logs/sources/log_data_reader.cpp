@@ -179,12 +179,13 @@ bool LogDataReader::HasStalled() {
 
 void LogDataReader::SkipSeenData() {
   seen->beginning = ReadBeginning();
+  const uint64_t nuls = text.GetLeadingNuls();
   const SeenDataRecord* record = FindRecord(*seen);
   seen->SetCurrentRecord(record);
-  if (!record) return;
-  DebugLine(Debug::LogSources, "Seen before: ", record->bytesAlreadyProcessed, " bytes of ", source.GetTypeName(),
-            ", then called ", record->logFilename);
-  skippedBeginning = std::string_view(seen->beginning).substr(0, record->bytesAlreadyProcessed);
+  if (!record && nuls > 0) SkipTextAfter(nuls);
+  if (position == 0) return;
+  DebugLine(Debug::LogSources, "Seen before: ", position, " bytes of ", source.GetTypeName());
+  skippedBeginning = std::string_view(seen->beginning).substr(0, position);
   MarkProcessed(0);
 }
 
@@ -206,6 +207,18 @@ const SeenDataRecord* LogDataReader::FindRecord(const SeenData& records) {
     Restart();
   }
   return nullptr;
+}
+
+// Earlier versions took the NULs at the beginning of a file for text, and counted them.
+void LogDataReader::SkipTextAfter(uint64_t nuls) {
+  const std::string beginning = std::string(std::min<uint64_t>(nuls, SeenData::beginningSize), '@') + seen->beginning;
+  for (const SeenDataRecord* record : seen->FindRecords(beginning.substr(0, SeenData::beginningSize))) {
+    if (record->bytesAlreadyProcessed <= nuls) continue;
+    SeenDataRecord known = *record;
+    known.bytesAlreadyProcessed -= nuls;
+    SkipKnownText(known);
+    return;
+  }
 }
 
 void LogDataReader::Restart() {

@@ -51,6 +51,7 @@ class LogDataReader {
   bool HasStalled();
   std::string_view ReadBeginning();
   bool SkipKnownText(const SeenDataRecord& record);
+  void SkipTextAfter(uint64_t nuls);
   void SkipText(uint64_t bytes);
   void SkipRestOfLine(char last);
   bool ReadAhead();

@@ -40,6 +40,7 @@ void LogTextReader::CloseConverter() {
 
 void LogTextReader::StartFile() {
   atStart = true;
+  leadingNuls = 0;
   input = {};
   needsInput = true;
 }
@@ -61,6 +62,7 @@ size_t LogTextReader::ReadStart(char* buffer, size_t size) {
     // What emptying a file leaves to a program that does not append.
     const size_t nuls = std::min(std::string_view(buffer, length).find_first_not_of('\0'), length);
     std::memmove(buffer, buffer + nuls, length -= nuls);
+    leadingNuls += nuls;
   }
   atStart = false;
   const std::string_view data(buffer, length);

@@ -22,6 +22,8 @@ class LogTextReader {
   size_t Read(char* buffer, size_t size);
   // Whether Read has given all text of what came from the source.
   bool IsUpToDate() const { return input.empty(); }
+  // The NULs before the text.
+  uint64_t GetLeadingNuls() const { return leadingNuls; }
   // Leaves out the next bytes of the text; false where only reading leads on.
   bool Skip(uint64_t bytes);
 
@@ -35,6 +37,7 @@ class LogTextReader {
 
   LogSource& source;
   bool atStart = true;
+  uint64_t leadingNuls = 0;
 
   // What the profile asks for; empty when it does not.
   std::string givenCharset, wantedCharset;

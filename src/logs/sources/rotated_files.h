@@ -16,9 +16,9 @@ void SortByAge(std::vector<ListedFile>& files);
 // What has no path, as the output of a command, may be any log.
 bool MayBePartsOfOneLog(std::string_view path, std::string_view other);
 
-// The pattern for all parts of the log to which a file belongs, also those to come, and for no other file of its folder.
-// Where wildcards cannot tell them apart, the name is a regular expression, from "^" to "$". The path itself where it is
-// no log that goes on.
+// The pattern for all parts of the log to which a file belongs, also those to come, and for no other file of its
+// folder. Where wildcards cannot tell them apart, the name is a regular expression, from "^" to "$". The path itself
+// where it is no log that goes on.
 std::string FindPatternOfLog(const std::string& path);
 
 // The date in the name of a rotated file, in seconds since 1970; 0 without one.
