@@ -71,8 +71,9 @@ TEST_F(HelpExamplesTest, FormatsReadTheirLogs) {
   MakeProfile("traces", "traces.log", "");
   WriteFile("traces.log", ReadFile("traces.log") + "2026-12-31 10:00:07 INFO More memory\n");
   Output({"-p", "traces", "-a", "update_database"});
-  EXPECT_THAT(Report("traces", "message"), AllOf(HasSubstr("Little memory,1"), HasSubstr("More memory,1")));
-  EXPECT_THAT(Report("traces", "place"), HasSubstr("Store.open(Store.java:17),1"));
+  EXPECT_THAT(Report("traces", "message"),
+              AllOf(HasSubstr("Cannot open the file  at Store.open(Store.java:17)  at Main.run(Main.java:4),1"),
+                    HasSubstr("Little memory,1"), HasSubstr("More memory,1")));
 }
 
 TEST_F(HelpExamplesTest, NumbersFieldsAndReportsAreAdded) {
