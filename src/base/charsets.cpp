@@ -2,6 +2,7 @@
 
 #include <iconv.h>
 
+#include <algorithm>
 #include <cerrno>
 
 #include "base/errors.h"
@@ -105,4 +106,21 @@ std::string_view TakeCharacter(std::string_view& text) {
   if (isValid && code >= smallest && code <= 0x10FFFF && (code < 0xD800 || code > 0xDFFF)) return take(length);
   take(1);
   return "\uFFFD";
+}
+
+std::string_view ToUTF8(std::string_view text, std::string& buffer) {
+  const auto isAscii = [](char c) { return static_cast<unsigned char>(c) < 0x80; };
+  std::string_view rest = text;
+  rest.remove_prefix(static_cast<size_t>(std::ranges::find_if_not(text, isAscii) - text.begin()));
+  if (rest.empty()) return text;
+  bool isChanged = false;
+  buffer.assign(text.data(), rest.data());
+  while (!rest.empty()) {
+    const std::string_view byte = rest.substr(0, 1);
+    const std::string_view character = TakeCharacter(rest);
+    const bool isForeign = character.data() != byte.data();
+    isChanged = isChanged || isForeign;
+    buffer += isForeign ? ConvertCharset(byte, "CP1252", "UTF-8") : character;
+  }
+  return isChanged ? buffer : text;
 }

@@ -14,3 +14,7 @@ std::u16string ConvertUTF8ToUCS2(std::string_view text);
 
 // Takes the first character off a UTF-8 text, which must not be empty. A byte that belongs to none gives U+FFFD.
 std::string_view TakeCharacter(std::string_view& text);
+
+// Texts of logs, which may mix character sets: bytes that are no UTF-8 are taken for characters of Windows-1252. With
+// `buffer` for the text where that changes it.
+std::string_view ToUTF8(std::string_view text, std::string& buffer);

@@ -151,7 +151,7 @@ Date DateOf(int64_t seconds) {
 }
 
 // Any order of day, month and year, as long as a month of two digits comes before the day, or dots stand between them:
-// "31.12.1999". The year may be missing.
+// "31.12.1999", or nothing: "19991231". The year may be missing.
 Date ReadAnyDate(LogText text) {
   constexpr int unknown = -1;
   Date date;
@@ -159,6 +159,11 @@ Date ReadAnyDate(LogText text) {
     if (size_t digits = text.CountDigits(i)) {
       int number = text.Number(i, std::min<size_t>(digits, 9));
       i += digits;
+      const bool isPacked = digits == 8 && date.month == unknown && date.year == unknown;
+      if (isPacked) {  // 20001015
+        date = {number / 10'000, number / 100 % 100, number % 100};
+        break;
+      }
       const bool isYearLeft = date.day != unknown && date.month != unknown;
       const bool isHour = digits <= 2 && text[i] == ':' && IsDigit(text[i + 1]);
       if (isYearLeft && isHour) {
@@ -201,8 +206,9 @@ Date ReadMonthFirst(LogText text) {
 Date ReadMonthFirstWithTime(LogText text) {
   return text.size() < 15 ? ReadMonthFirst(text) : noDate;
 }
+// Logs change their layout: a text that begins with more than two digits begins with the year.
 Date ReadDayFirst(LogText text) {
-  return ReadShortFields(text, true);
+  return text.CountDigits(0) > 2 ? ReadAnyDate(text) : ReadShortFields(text, true);
 }
 
 // 2000/1/5 and 2000-01-05
@@ -265,6 +271,7 @@ Date ReadTwoDigitMonthFirst(LogText text) {
 
 // 31/12/80
 Date ReadShortTwoDigitDayFirst(LogText text) {
+  if (text.CountDigits(0) > 2) return ReadAnyDate(text);
   if (text.size() != 8) return ReadTwoDigitMonthFirst(text);
   return {CenturyOf(text.Number(6, 2)), text.Number(3, 2), text.Number(0, 2)};
 }
@@ -339,7 +346,7 @@ static constexpr DateLayout dateLayouts[] = {
     {"dd/mm/yy", ReadShortTwoDigitDayFirst},
     {"dd/mm/yyyy",
      [](LogText text) {
-       if (text.size() != 10) return ReadShortTwoDigitDayFirst(text);
+       if (text.size() != 10 || text.CountDigits(0) > 2) return ReadShortTwoDigitDayFirst(text);
        return Date{text.Number(6, 4), text.Number(3, 2), text.Number(0, 2)};
      }},
     {"m/d/yy", ReadMonthFirst},

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "base/charsets.h"
 #include "config/database_fields.h"
 #include "config/profile.h"
 #include "loading/packed_number.h"
@@ -63,8 +64,9 @@ uint32_t EntryPacker::AddText(size_t text, LogEntry& entry) {
   const DatabaseFieldSet& fields = entry.GetProfile().GetDatabaseFields();
   // A script may have changed more in this one entry.
   LogEntry& excerpt = entry.GetExcerpt(plan->texts[text].logField);
+  std::string buffer;
   for (int field : plan->texts[text].fields) {
-    std::string_view value = excerpt.GetValueForDatabaseField(field);
+    const std::string_view value = ToUTF8(excerpt.GetValueForDatabaseField(field), buffer);
     blocks.back().newItems[text].Add(fields.GetField(field).GetLevels().GetStoredItem(value));
   }
   return texts[text].count++;

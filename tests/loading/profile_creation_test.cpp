@@ -1,7 +1,9 @@
 #include "loading/profiles/profile_creation.h"
 
+#include <fcntl.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 
 #include <filesystem>
 
@@ -21,6 +23,12 @@
 #include "tasks/task_progress.h"
 
 namespace {
+
+std::string Repeat(const std::string& text, int count) {
+  std::string all;
+  for (int i = 0; i < count; i++) all += text;
+  return all;
+}
 
 class ProfileCreation : public testing::Test, protected InstalledContext {
  protected:
@@ -310,7 +318,7 @@ TEST_F(ProfileCreation, TablesSayHowTheyWriteDates) {
   }
   installation.Write("table.csv", "Date,Amount\n20240501,5\n");
   CreateProfile(ctx, "packed", Answers(installation.Path() + "table.csv"));
-  EXPECT_STREQ(GetNodeString(state.profile, "log.format.date_format"), "yyyymmdd");
+  EXPECT_STREQ(GetNodeString(state.profile, "log.format.date_format"), "auto");
 }
 
 // Whatever they call the column that has them. Numbers can be chosen, and sizes are numbers without that.
@@ -341,6 +349,110 @@ TEST_F(ProfileCreation, FilesNamedSoAreTables) {
     installation.Write("table.csv", std::string(table) + "1,2,3\n");
     CreateProfile(ctx, (std::string("t") + table).c_str(), Answers(installation.Path() + "table.csv"));
     EXPECT_STREQ(GetNodeString(state.profile, "create_profile_wizard_info.log_format"), "csv") << table;
+  }
+}
+
+// What a table calls its columns is a hint: they keep their headings where the values are something else.
+TEST_F(ProfileCreation, NamesOfColumnsCountOnlyWhereTheValuesFit) {
+  const struct {
+    std::string table;
+    const char* entry;  // fields, their headings where they are not the names, and the values of the first row
+  } cases[] = {
+      {"runner,time,laps\nanna,12.5,3\n", "runner=anna time_2(time)=12.5 laps=3"},
+      {"date,url,time\n2024-10-26,/a,120\n", "date_time=26/Oct/2024 00:00:00 url=/a time_2(time)=120"},
+      {"date,visitors\nMonday,12\n", "date_2(date)=Monday visitors=12"},
+      {"time,agent,calls\n2024-10-26 10:00:00,Anna Smith,3\n",
+       "date_time=26/Oct/2024 10:00:00 agent=Anna Smith calls=3"},
+      {"birthday,date\n1980-02-03,2024-10-26\n", "birthday=1980-02-03 date_time=26/Oct/2024 00:00:00"},
+      {"day,started,took\n2024-10-26,23:10,25:10\n", "date_time=26/Oct/2024 23:10:00 took=25:10"},
+      {"Gr\xF6\xDF"
+       "e;Ort\n5;M\xFCnchen \xC3\xBC\n",
+       "gr____e(Größe)=5 ort(Ort)=München ü"},
+      // The sample ends inside a comment.
+      {"created,comment\n" + Repeat("2024-10-26 10:00:00,\"a\nb\nc\nd\"\n", 40),
+       "date_time=26/Oct/2024 10:00:00 comment=a\nb\nc\nd"},
+  };
+  for (const auto& c : cases) {
+    installation.Write("table.csv", c.table);
+    Answers(installation.Path() + "table.csv");
+    GetCompiledCode(ctx, "preview_profile('volatile.new_profile', 'volatile.preview')");
+    std::string entry;
+    for (ConfigNode* field : state.volatileNode->GetSubnodeByPath("preview.fields", IfMissing::Raise)->Subnodes()) {
+      const std::string name = field->GetName();
+      const std::string label = field->GetStringValue();
+      const bool isDerived = name == "day_of_week" || name == "hour_of_day" || name == "events";
+      if (isDerived) continue;
+      const std::string heading = name == "date_time" || name == "url" || label == name ? "" : "(" + label + ")";
+      entry += (entry.empty() ? "" : " ") + name + heading + "=" +
+               GetNodeString(state.volatileNode, "preview.entries.0." + name);
+    }
+    EXPECT_EQ(entry, c.entry) << c.table;
+  }
+}
+
+// Programs write dates in many ways, with much around them.
+TEST_F(ProfileCreation, LinesThatBeginWithADate) {
+  const struct {
+    const char* line;
+    const char* dateTime;
+    const char* message;
+  } cases[] = {
+      {"10/26/2024 10:04:17 PM x", "26/Oct/2024 22:04:17", "x"},
+      {"2024-10-26 22:04:17\tx", "26/Oct/2024 22:04:17", "x"},
+      {"2024-10-26 22:04:17;x", "26/Oct/2024 22:04:17", "x"},
+      {"\"2024-10-26 22:04:17\" x", "26/Oct/2024 22:04:17", "x"},
+      {"(2024-10-26 22:04:17) x", "26/Oct/2024 22:04:17", "x"},
+      {"[26/Oct/2024:22:04:17 +0200] x", "26/Oct/2024 22:04:17", "x"},
+      {"Oct 26, 2024 22:04:17 x", "26/Oct/2024 22:04:17", "x"},
+      {"20241026 22:04:17 x", "26/Oct/2024 22:04:17", "x"},
+      {"Apr-07-13 07:08:36 x", "07/Apr/2013 07:08:36", "x"},
+      {"[INFO] 2024-10-26 22:04:17 x", "26/Oct/2024 22:04:17", "[INFO] x"},
+      {"2024-10-26 22:04:17 GET /a", "26/Oct/2024 22:04:17", "GET /a"},
+      {"2024-10-26 22:04:17 134334 [Warning]", "26/Oct/2024 22:04:17", "134334 [Warning]"},
+      {"2024-10-26 22:04:17.123 UTC [7] x", "26/Oct/2024 22:04:17", "[7] x"},
+      {"Sat Oct 26 22:04:17 2024 x", "26/Oct/2024 22:04:17", "x"},
+      {"Oct 26 2024 22:04:17: %ASA-4-106023: x", "26/Oct/2024 22:04:17", "%ASA-4-106023: x"},
+  };
+  for (const auto& c : cases) {
+    installation.Write("some.log", std::string(c.line) + "\n");
+    Answers(installation.Path() + "some.log");
+    GetCompiledCode(ctx, "preview_profile('volatile.new_profile', 'volatile.preview')");
+    ConfigNode* preview = state.volatileNode->FindSubnode("preview");
+    EXPECT_EQ(OptionText(preview, "format"), "dated_lines") << c.line;
+    EXPECT_EQ(OptionText(preview, "entries.0.date_time"), c.dateTime) << c.line;
+    EXPECT_EQ(OptionText(preview, "entries.0.message"), c.message) << c.line;
+  }
+}
+
+// Nothing says which number is what but the days themselves: a log goes on from one to the next.
+TEST_F(ProfileCreation, TheOrderOfADateIsTheOneThatMakesTheLogShortest) {
+  const struct {
+    const char* first;
+    const char* last;
+    time_t written;  // the file, where it has one day alone
+    const char* date;
+  } cases[] = {
+      {"05/11/2024", "06/11/2024", 0, "05/Nov/2024"},
+      {"05/11/2024", "05/12/2024", 0, "11/May/2024"},
+      {"24/10/26", "24/10/27", 0, "26/Oct/2024"},
+      {"05/11/2024", "05/11/2024", 1'730'808'000, "05/Nov/2024"},
+      {"05/11/2024", "05/11/2024", 1'715'428'800, "11/May/2024"},
+      {"05/11/2024", "05/11/2024", 1'717'243'200, "11/May/2024"},
+      {"11/05/2024", "11/05/2024", 1'717'243'200, "11/May/2024"},
+  };
+  for (const auto& c : cases) {
+    const std::string log = installation.Path() + "some.log";
+    // The last day comes behind the sample.
+    installation.Write("some.log", Repeat(c.first + std::string(" 10:00:00 x\n"), 200) + c.last + " 10:00:00 y\n");
+    if (c.written != 0) {
+      const timespec time = {c.written, 0};
+      const timespec times[] = {time, time};
+      utimensat(AT_FDCWD, log.c_str(), times, 0);
+    }
+    Answers(log);
+    GetCompiledCode(ctx, "preview_profile('volatile.new_profile', 'volatile.preview')");
+    EXPECT_EQ(std::string(OptionText(state.volatileNode, "preview.entries.0.date_time")).substr(0, 11), c.date)
+        << c.first << " " << c.last << " " << c.written;
   }
 }
 

@@ -16,18 +16,78 @@ bool AllMatch(const ColumnValues& column, const Regexp& expression) {
          std::ranges::all_of(column.values, [&](const std::string& value) { return expression.Matches(value); });
 }
 
-const ColumnValues* FindColumn(const std::vector<ColumnValues>& columns, const Regexp& expression) {
-  const auto found = std::ranges::find_if(columns, [&](const ColumnValues& c) { return AllMatch(c, expression); });
+bool MostMatch(const ColumnValues& column, const Regexp& expression) {
+  const auto matches = [&](const std::string& value) { return expression.Matches(value); };
+  return 2 * std::ranges::count_if(column.values, matches) > std::ssize(column.values);
+}
+
+// Whether the values may be what the name of the column says. Nothing speaks against it where there are none.
+bool FitsType(const ColumnValues& column, std::string_view type) {
+  constexpr std::pair<std::string_view, const char*> forms[] = {{"agent", "/[0-9]"},
+                                                                {"page", "^(/|[a-zA-Z][-+.a-zA-Z0-9]*://)"},
+                                                                {"url", "://"},
+                                                                {"host", "^[^ ]+$"},
+                                                                {"size", "^[0-9]+$"}};
+  const auto* form = std::ranges::find(forms, type, &std::pair<std::string_view, const char*>::first);
+  return form == std::end(forms) || column.values.empty() || MostMatch(column, CompileRegexp(form->second));
+}
+
+// What the dates of a table look like, the best first.
+struct DateForm {
+  Regexp expression;
+  bool hasTime;
+  const char* layout;  // of date and time
+};
+
+std::vector<DateForm> GetDateForms(bool isNamed) {
+  const std::string date =
+      "([A-Z][a-z]+,? +)?([12][0-9][0-9][0-9][-/.][0-9A-Za-z]+[-/.][0-9]+|"
+      "[0-9]+[-/.][0-9A-Za-z]+[-/.][12][0-9][0-9][0-9]|[0-9]+/[0-9]+/[0-9][0-9]|"
+      "[0-9]+[- ][A-Z][a-z]+[- ][0-9]+|[A-Z][a-z]+ [0-9]+,? [12][0-9][0-9][0-9])";
+  const std::string withoutYear = "([A-Z][a-z][a-z] +[0-9]+|[0-9]+[-/][0-9]+)";
+  const std::string packed = "[12][0-9][0-9][0-9](0[1-9]|1[0-2])(0[1-9]|[12][0-9]|3[01])";
+  const DateForm full = {CompileRegexp("^(" + date + "|" + withoutYear + "|" + packed + ")[T, :]+[0-9]+:[0-9]+"), true,
+                         "auto"};
+  const DateForm day = {CompileRegexp("^" + date + "$"), false, "auto"};
+  // Seconds or milliseconds since 1970, from 2008 on: shorter numbers may count anything.
+  const DateForm epoch = {CompileRegexp("^1[2-9][0-9]{8}([0-9]{3}|[.][0-9]+)?$"), true, "seconds_since_jan1_1970"};
+  const DateForm packedDay = {CompileRegexp("^" + packed + "$"), false, "auto"};
+  // Where nothing but the number speaks for it, another column with a date is the better one.
+  if (!isNamed) return {full, day, epoch, packedDay};
+  return {full, epoch, day, packedDay};
+}
+
+const ColumnValues* FindColumn(const std::vector<ColumnValues>& columns, const Regexp& expression, bool isNamed) {
+  const auto found = std::ranges::find_if(columns, [&](const ColumnValues& column) {
+    const bool hasName = column.field.starts_with("date") || column.field.starts_with("time");
+    return hasName == isNamed && MostMatch(column, expression);
+  });
   return found == columns.end() ? nullptr : &*found;
 }
 
-// The column gets its place among the fields anew, as one with dates or times.
-void NoteColumn(ConfigNode* profile, const char* option, const ColumnValues& column) {
-  SetNodeString(profile, option, column.field);
-  for (const char* group : {"log.fields", "database.fields"}) {
-    ConfigNode* fields = profile->GetSubnodeByPath(group, IfMissing::Create);
-    if (ConfigNode* field = fields->FindSubnode(column.field)) fields->DeleteSubnode(field);
+// Of several, one whose name says so comes first.
+void NoteDateColumns(ConfigNode* profile, const std::vector<ColumnValues>& columns) {
+  const Regexp time =
+      CompileRegexp("^([01]?[0-9]|2[0-3]):[0-5][0-9](:[0-5][0-9]([.,][0-9]+)?)?( ?[AaPp][.]?[Mm][.]?)?$");
+  const ColumnValues* dates = nullptr;
+  const ColumnValues* times = nullptr;
+  bool lacksTime = false;
+  for (const bool isNamed : {true, false}) {
+    for (const DateForm& form : GetDateForms(isNamed)) {
+      if (!dates) dates = FindColumn(columns, form.expression, isNamed);
+      if (!dates) continue;
+      SetNodeString(profile, "log.format.date_format", form.layout);
+      SetNodeString(profile, "log.format.time_format", form.layout);
+      lacksTime = !form.hasTime;
+      break;
+    }
+    if (dates) break;
   }
+  for (const bool isNamed : {true, false}) {
+    if (lacksTime && !times) times = FindColumn(columns, time, isNamed);
+  }
+  SetNodeString(profile, "log.format.date_column", dates ? dates->field : "");
+  SetNodeString(profile, "log.format.time_column", times ? times->field : "");
 }
 
 // A number that is offered. The column stays one of texts until somebody chooses it.
@@ -59,31 +119,17 @@ std::vector<ColumnValues> ReadColumnValues(ConfigNode* node, const std::vector<s
   return columns;
 }
 
-bool FindDateColumns(ConfigNode* profile, const std::vector<ColumnValues>& columns, bool hasDates) {
-  const std::string date =
-      "^([A-Z][a-z][a-z],? +)?([12][0-9][0-9][0-9][-/.][0-9A-Za-z]+[-/.][0-9]+|"
-      "[0-9]+[-/.][0-9A-Za-z]+[-/.][12][0-9][0-9][0-9]|[0-9]+/[0-9]+/[0-9][0-9]|"
-      "[0-9]+[- ][A-Z][a-z][a-z][- ][0-9]+|[A-Z][a-z][a-z] [0-9]+,? [12][0-9][0-9][0-9])";
-  // Seconds or milliseconds since 1970, from 2008 on: shorter numbers may count anything.
-  const std::string epoch = "^1[2-9][0-9]{8}([0-9]{3}|[.][0-9]+)?$";
-  const std::string time = "[0-9]+:[0-9]+(:[0-9]+)?([.,][0-9]+)?";
-  const LogFieldNumbers& numbers = GetProfile(profile).GetLogFields().Numbers();
-
-  bool lacksTime = hasDates && numbers.date != -1 && numbers.time == -1;
-  if (!hasDates) {
-    // One that also has the time tells more than the birthday beside it.
-    const ColumnValues* column = FindColumn(columns, CompileRegexp(date + "[T, :]+" + time));
-    if (!column) {
-      column = FindColumn(columns, CompileRegexp(date + "$"));
-      lacksTime = column;
-    }
-    if (!column) column = FindColumn(columns, CompileRegexp(epoch));
-    if (!column) return false;
-    NoteColumn(profile, "log.format.date_column", *column);
+void DecideColumns(ConfigNode* profile, const std::vector<ColumnValues>& columns) {
+  ConfigNode* fields = profile->GetSubnodeByPath("log.fields", IfMissing::Create);
+  std::vector<ColumnValues> texts;
+  for (const ColumnValues& column : columns) {
+    ConfigNode* field = fields->FindSubnode(column.field);
+    const std::string_view type = OptionText(field, "type", "flat");
+    if (OptionInt(field, "index", 0) == 0 || (type != "flat" && FitsType(column, type))) continue;
+    texts.push_back(column);
+    fields->DeleteSubnode(field);
   }
-  const ColumnValues* times = lacksTime ? FindColumn(columns, CompileRegexp("^" + time + "$")) : nullptr;
-  if (times) NoteColumn(profile, "log.format.time_column", *times);
-  return !hasDates || times;
+  NoteDateColumns(profile, texts);
 }
 
 void OfferNumbers(ConfigNode* profile, const std::vector<ColumnValues>& columns, bool ofAnyName) {

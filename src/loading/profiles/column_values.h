@@ -14,10 +14,10 @@ struct ColumnValues {
 };
 std::vector<ColumnValues> ReadColumnValues(ConfigNode* profile, const std::vector<std::string>& lines);
 
-// Notes in the format of the profile which columns hold the date and the time: log.format.date_column and
-// log.format.time_column. `hasDates`: a column with dates is known by its name, and at most one with times is missing.
-// Returns false when there is none to note.
-bool FindDateColumns(ConfigNode* profile, const std::vector<ColumnValues>& columns, bool hasDates);
+// Decides what the columns of a table are, whose log fields have the types that their names suggest: only those keep
+// such a type whose values fit. Where the date and the time stand is noted in log.format.date_column and
+// log.format.time_column, which are empty where there is none. All other log fields with a column go.
+void DecideColumns(ConfigNode* profile, const std::vector<ColumnValues>& columns);
 
 // Adds columns that hold numbers to those that may be counted: sizes, which are counted unless somebody says otherwise;
 // with `ofAnyName` all others, too, for users to choose.

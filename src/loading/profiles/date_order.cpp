@@ -1,71 +1,81 @@
 #include "loading/profiles/date_order.h"
 
+#include <sys/stat.h>
+
+#include <algorithm>
+#include <array>
+#include <climits>
+#include <ctime>
 #include <optional>
+#include <set>
 #include <string>
 #include <vector>
 
+#include "base/dates.h"
 #include "config/log_fields.h"
 #include "config/node_access.h"
 #include "config/profile.h"
 #include "loading/line_cutter.h"
 #include "logs/entries/log_entries.h"
 #include "logs/entries/log_entry.h"
+#include "logs/entries/log_filters.h"
 #include "logs/entries/log_options.h"
 #include "logs/sources/log_data_reader.h"
 
 namespace {
 
-enum class Order { None, Open, DayFirst, MonthFirst };  // None: it is no date of this kind
+using Numbers = std::array<int, 3>;  // of a date, as they stand in the log
 
-// Takes a number of one or two digits and the character behind it. 0 when there is none.
-int TakeNumber(std::string_view& text) {
-  int number = 0;
-  size_t digits = 0;
-  for (; digits < text.size() && IsDigit(text[digits]); digits++) number = number * 10 + (text[digits] - '0');
-  const bool fits = digits >= 1 && digits <= 2 && digits < text.size() && Contains("/-", text[digits]);
-  text.remove_prefix(fits ? digits + 1 : 0);
-  return fits ? number : 0;
+// Nothing unless the text begins with numbers of one or two digits and a third one, with "/" or "-" between them.
+std::optional<Numbers> ReadNumbers(std::string_view text) {
+  constexpr size_t mostDigits[] = {2, 2, 4};
+  Numbers numbers{};
+  for (size_t i = 0; i < numbers.size(); i++) {
+    if (i > 0 && (text.empty() || !Contains("/-", text[0]))) return std::nullopt;
+    if (i > 0) text.remove_prefix(1);
+    size_t digits = 0;
+    for (; digits < text.size() && IsDigit(text[digits]); digits++) numbers[i] = numbers[i] * 10 + (text[digits] - '0');
+    if (digits == 0 || digits > mostDigits[i]) return std::nullopt;
+    text.remove_prefix(digits);
+  }
+  return numbers;
 }
 
-Order FindOrder(std::string_view date) {
-  constexpr int mostMonths = 12;
-  const int first = TakeNumber(date);
-  const int second = first == 0 ? 0 : TakeNumber(date);
-  if (second == 0 || date.empty() || !IsDigit(date[0])) return Order::None;
-  if (first > mostMonths) return Order::DayFirst;
-  return second > mostMonths ? Order::MonthFirst : Order::Open;
+struct Order {
+  size_t year, month, day;  // their places among the numbers
+};
+constexpr Order monthFirst = {2, 0, 1}, dayFirst = {2, 1, 0}, yearFirst = {0, 1, 2};
+constexpr const Order* orders[] = {&monthFirst, &dayFirst, &yearFirst};
+
+// Days since 1970, or nothing when there is no such date.
+std::optional<int64_t> GetDay(const Numbers& date, const Order& order) {
+  const int year = date[order.year] < 100 ? 2000 + date[order.year] : date[order.year];
+  const int month = date[order.month], day = date[order.day];
+  if (month < 1 || month > 12 || day < 1 || day > 31 || day > GetDaysInMonth(month, year)) return std::nullopt;
+  return DateToDays(year, month, day);
 }
 
-// Reads dates until one of them says which number is the day.
-class OrderSearch {
+// The different dates of a log.
+class DateSearch {
  public:
-  explicit OrderSearch(Profile& profile)
+  explicit DateSearch(Profile& profile)
       : entries(profile), entry(entries.GetFreeLogEntry()), options(profile.Prepared<LogOptions>()) {
     const LogFieldNumbers& numbers = profile.GetLogFields().Numbers();
     field = numbers.date == -1 ? numbers.dateTime : numbers.date;
   }
 
-  // False when it is found.
-  bool GoesOnBehind(std::string_view line) {
+  void Read(std::string_view line) {
     entry->StartLine(line);
-    const Order order = entry->IsRejectedByFormat() ? Order::None : FindOrder(entry->GetLineValue(field));
-    if (order != Order::None) found = order;
-    return order == Order::None || order == Order::Open;
+    if (entry->IsRejectedByFormat() || ApplyParsingFilters(*entry) == FilterResult::Reject) return;
+    if (const auto date = ReadNumbers(entry->GetLineValue(field))) dates.insert(*date);
   }
-  bool GoesOnBehind(const LogSample& sample) {
-    for (const LogSample::File& file : sample.files) {
-      for (const std::string& line : file.lines) {
-        if (!GoesOnBehind(line)) return false;
-      }
-    }
-    return true;
-  }
-  void SearchFiles(LogSource& source);
+  // Until a second date comes.
+  void ReadFiles(LogSource& source);
 
-  Order found = Order::None;
+  std::set<Numbers> dates;
 
  private:
-  bool GoesOnBehindFile(LogDataReader& reader);
+  void ReadFile(LogDataReader& reader);
 
   LogEntries entries;
   LogEntry* entry;
@@ -73,7 +83,7 @@ class OrderSearch {
   int field;
 };
 
-bool OrderSearch::GoesOnBehindFile(LogDataReader& reader) {
+void DateSearch::ReadFile(LogDataReader& reader) {
   constexpr size_t blockSize = 256 << 10;
   LineCutter cutter(options.format);
   std::string text;
@@ -85,32 +95,84 @@ bool OrderSearch::GoesOnBehindFile(LogDataReader& reader) {
     char* at = text.data();
     std::string_view line;
     while (cutter.Next(at, text.data() + text.size(), n == 0, line)) {
-      if (!GoesOnBehind(line)) return false;
+      Read(line);
+      if (dates.size() > 1) return;
     }
     text.erase(0, static_cast<size_t>(at - text.data()));
   }
-  return true;
 }
 
-void OrderSearch::SearchFiles(LogSource& source) {
+void DateSearch::ReadFiles(LogSource& source) {
   LogDataReader reader(source);
-  while (reader.NextFile()) {
+  while (dates.size() < 2 && reader.NextFile()) {
     // What is no file, such as a command, may go on for ever.
-    if (source.GetFileSize() > 0 && !GoesOnBehindFile(reader)) return;
+    if (source.GetFileSize() > 0) ReadFile(reader);
   }
+}
+
+// The order that makes dates of the most numbers, and with them the shortest log.
+const Order* FindOrderOfShortestLog(const std::set<Numbers>& dates) {
+  const Order* best = nullptr;
+  std::pair<int64_t, int64_t> fewest;  // of numbers that are no date, then of days
+  for (const Order* order : orders) {
+    int64_t wrong = 0, first = INT64_MAX, last = INT64_MIN;
+    for (const Numbers& date : dates) {
+      const std::optional<int64_t> day = GetDay(date, *order);
+      if (!day) wrong++;
+      first = std::min(first, day.value_or(first));
+      last = std::max(last, day.value_or(last));
+    }
+    const std::pair cost(wrong, last - first);
+    if (first > last || (best && cost >= fewest)) continue;
+    best = order;
+    fewest = cost;
+  }
+  return best;
+}
+
+// For a log of one day, which was written at `time` at the latest: the order that makes it this day, else the latest
+// year before.
+const Order* FindOrderByTime(const Numbers& date, time_t time) {
+  tm local;
+  localtime_r(&time, &local);
+  const int64_t today = DateToDays(local.tm_year + 1900, local.tm_mon + 1, local.tm_mday);
+  const Order* best = nullptr;
+  std::pair<bool, int> highest;
+  for (const Order* order : orders) {
+    const std::optional<int64_t> day = GetDay(date, *order);
+    if (!day) continue;
+    const std::pair value(*day == today, *day > today ? 0 : date[order->year]);
+    if (best && value <= highest) continue;
+    best = order;
+    highest = value;
+  }
+  return best;
+}
+
+time_t GetTimeOfFile(const std::string& pathname) {
+  struct stat state;
+  return stat(pathname.c_str(), &state) == 0 ? state.st_mtime : time(nullptr);
 }
 
 }  // namespace
 
 void ChooseDateOrder(ConfigNode* profile, ConfigNode* answers, const LogSample& sample) {
   const std::string format(OptionText(profile, "log.format.date_format", "auto"));
-  const bool isMonthFirst = format == "auto" || format.starts_with("m/d/");
-  OrderSearch search(GetProfile(profile));
-  if (!isMonthFirst || (search.GoesOnBehind(sample) && search.found == Order::None)) return;
-  if (search.found == Order::Open) {
-    auto source = CreateLogSourcesFromNode(nullptr, answers->FindSubnode("log_source"), ReadMode::Sample);
-    search.SearchFiles(*source);
+  if (format != "auto" && !format.starts_with("m/d/")) return;
+  DateSearch search(GetProfile(profile));
+  for (const LogSample::File& file : sample.files) {
+    for (const std::string& line : file.lines) search.Read(line);
   }
-  if (search.found != Order::DayFirst) return;
-  SetNodeString(profile, "log.format.date_format", format == "auto" ? "d/m/yyyy" : "d/m/" + format.substr(4));
+  if (search.dates.size() == 1) {
+    auto source = CreateLogSourcesFromNode(nullptr, answers->FindSubnode("log_source"), ReadMode::Sample);
+    search.ReadFiles(*source);
+  }
+  if (search.dates.empty()) return;
+  const Order* order = search.dates.size() > 1
+                           ? FindOrderOfShortestLog(search.dates)
+                           : FindOrderByTime(*search.dates.begin(), GetTimeOfFile(sample.files[0].pathname));
+  if (order == &yearFirst) SetNodeString(profile, "log.format.date_format", "y/m/d");
+  if (order == &dayFirst) {
+    SetNodeString(profile, "log.format.date_format", "d/m/" + (format == "auto" ? "yyyy" : format.substr(4)));
+  }
 }

@@ -2,7 +2,7 @@
 
 #include "logs/formats/log_sample.h"
 
-// "03/04/2024" may be a day in March or in April, and nothing in the log says which before a day above 12 comes. Where
-// the format of a new profile takes the month first, this looks for such a day, in the sample and if need be in all
-// files of the log, and sets the format to what it finds.
+// "03/04/05" may be a day in March, April or May, and nothing in the log says which. This looks at all dates of the
+// sample, and sets the format of a new profile to the order of day, month and year that makes the log shortest. The
+// fields of the profile must be there, as its parsing filters may set the date.
 void ChooseDateOrder(ConfigNode* profile, ConfigNode* answers, const LogSample& sample);

@@ -21,6 +21,7 @@
 #include "config/web_text.h"
 #include "database/database_place.h"
 #include "loading/merging/subprofiles.h"
+#include "loading/profiles/date_order.h"
 #include "loading/profiles/own_entries.h"
 #include "loading/profiles/profile_format.h"
 #include "loading/profiles/profile_trial.h"
@@ -209,6 +210,7 @@ void FillProfile(ConfigNode* profile, ConfigNode* answers, LogSample& sample) {
   KeepAnswers(profile, answers);
   SetSourcesAndServer(profile, answers);
   SetUpFields(profile, answers);
+  ChooseDateOrder(profile, answers, sample);
 }
 
 // A profile made of the answers, and what the first lines of the log become with it.
@@ -234,19 +236,32 @@ Draft MakeDraft(RunContext& ctx, const std::string& name, ConfigNode* answers, c
   return MakeDraft(ctx, name, answers, std::move(own));
 }
 
-// Several formats may recognise a log; the first that can read it is taken.
+// Whether the format reads what one may expect of it: all lines of a sample are hardly ever entries.
+bool KnowsLog(const DetectedFormat& format, const LineCounts& counts) {
+  return format.sharesLog || 3 * (counts.accepted + counts.collected) >= counts.lines - counts.headers;
+}
+
+// Several formats may recognise a log; the first that can read it is taken. Where it knows few lines, those that know
+// the logs of many programs may know more.
 Draft MakeBestDraft(RunContext& ctx, const std::string& name, ConfigNode* answers, LogSample sample) {
   const std::vector<DetectedFormat> formats = FindFormatsToTry(ctx, answers, sample);
   if (formats.empty()) return MakeDraft(ctx, name, answers, std::move(sample));
+  const DetectedFormat* best = nullptr;
+  uint64_t mostRead = 0;
   for (const DetectedFormat& format : formats) {
+    if (best && !format.isLast) continue;
     try {
       Draft draft = MakeDraft(ctx, name, answers, sample, format);
-      if (!draft.trial.ShowsWrongFormat()) return draft;
+      const LineCounts& counts = draft.trial.counts;
+      if (draft.trial.ShowsWrongFormat() || (best && counts.accepted <= mostRead)) continue;
+      if (KnowsLog(format, counts)) return draft;
+      best = &format;
+      mostRead = counts.accepted;
     } catch (const Error&) {
       // What is wrong with the best one is said below.
     }
   }
-  return MakeDraft(ctx, name, answers, sample, formats[0]);
+  return MakeDraft(ctx, name, answers, sample, best ? *best : formats[0]);
 }
 
 // Of a log that came through syslog, the format of the messages.
@@ -355,6 +370,11 @@ void PreviewProfile(RunContext& ctx, ConfigNode* givenAnswers, ConfigNode* resul
   const Draft draft = MakeBestDraft(ctx, "preview_of_new_profile", answers.get(), sample);
   const std::string format = GetFormatName(answers.get());
   SetNodeString(result, "format", format);
+  // One that was taken because it knows more lines comes first.
+  ConfigNode* recognised = result->FindSubnode("recognised_by");
+  if (!formats.empty() && !format.empty() && !recognised->FindSubnode(format)) {
+    recognised->InsertSubnode(NewNode(ctx, nullptr, format.c_str()), recognised->FirstSubnode());
+  }
   SetNodeBool(result, "is_in_utc", HasEpochSeconds(draft.profile->node, draft.sample));
   DescribeNumbers(draft.profile->node, result);
   DescribeEntries(GetProfile(draft.profile->node), draft.trial, result);

@@ -4,14 +4,12 @@
 #include <string>
 
 #include "base/errors.h"
-#include "base/log_dates.h"
 #include "config/cfg_reader.h"
 #include "config/log_fields.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "config/profile.h"
 #include "loading/profiles/column_values.h"
-#include "loading/profiles/date_order.h"
 #include "logs/entries/log_entries.h"
 #include "logs/entries/log_entry.h"
 #include "logs/entries/log_options.h"
@@ -50,50 +48,6 @@ void OverlayFormats(ConfigNode* profile, ConfigNode* answers) {
   }
 }
 
-// Tables have dates in many layouts, and nothing in their header says which: the layout that reads most entries is
-// taken, so that 31/12 tells which of two numbers is the month. Returns false when none reads any.
-bool ChooseDateFormats(ConfigNode* profile, const std::vector<std::string>& lines) {
-  struct Layout {
-    const char* date;
-    const char* time;
-  };
-  constexpr Layout layouts[] = {
-      {"auto", "auto"},
-      {"d/m/yyyy", "auto"},
-      {"yyyymmdd", "auto"},
-      {"seconds_since_jan1_1970", "seconds_since_jan1_1970"},
-  };
-  auto use = [&](const Layout& layout) {
-    SetNodeString(profile, "log.format.date_format", layout.date);
-    SetNodeString(profile, "log.format.time_format", layout.time);
-  };
-  auto isReadable = [&](const std::string& line) {
-    LogEntries entries(GetProfile(profile));
-    LogEntry* entry = entries.GetFreeLogEntry();
-    entry->StartLine(line);
-    return entry->GetNormalizedDateTime() != corruptDateTime;
-  };
-  if (GetProfile(profile).GetLogFields().Numbers().dateTime == -1) return false;
-  const Layout* best = layouts;
-  ptrdiff_t mostRead = 0;
-  for (const Layout& layout : layouts) {
-    use(layout);
-    ptrdiff_t read = std::ranges::count_if(lines, isReadable);
-    if (read > mostRead) best = &layout;
-    mostRead = std::max(mostRead, read);
-  }
-  use(*best);
-  return mostRead > 0;
-}
-
-// Of a table without dates, whose entries count all the same.
-void RemoveDateFields(ConfigNode* profile) {
-  ConfigNode* fields = profile->GetSubnodeByPath("database.fields", IfMissing::Create);
-  for (const char* name : {"date_time", "day_of_week", "hour_of_day"}) {
-    if (ConfigNode* field = fields->FindSubnode(name)) fields->DeleteSubnode(field);
-  }
-}
-
 // In tables a value in quotes, the name of a column too, may go on in the next line.
 void JoinQuotedLines(std::vector<std::string>& lines) {
   const auto hasOpenQuote = [](const std::string& text) { return std::ranges::count(text, '"') % 2 == 1; };
@@ -101,7 +55,11 @@ void JoinQuotedLines(std::vector<std::string>& lines) {
     if (!hasOpenQuote(lines[i])) continue;
     const auto next = lines.begin() + static_cast<ptrdiff_t>(i) + 1;
     const auto last = std::find_if(next, lines.end(), hasOpenQuote);
-    if (last == lines.end()) return;  // then it is no quote
+    if (last == lines.end()) {
+      // The end of the sample has cut the record. With nothing before it, it is no quote.
+      if (i > 1) lines.erase(next - 1, lines.end());
+      return;
+    }
     for (auto line = next; line <= last; line++) lines[i] += "\n" + *line;
     lines.erase(next, last + 1);
   }
@@ -156,16 +114,13 @@ void ReadColumns(FormatFields& fields, LogSample& sample) {
   if (isCsv) {
     for (LogSample::File& file : sample.files) JoinQuotedLines(file.lines);
   }
-  ReadHeaders(fields, sample, isCsv);
   const std::vector<std::string> lines = GetLinesOfLastHeader(sample, isCsv);
   if (isCsv) {
-    bool hasDates = ChooseDateFormats(profile, lines);
-    if (FindDateColumns(profile, ReadColumnValues(profile, lines), hasDates)) {
-      ReadHeaders(fields, sample, isCsv);
-      hasDates = ChooseDateFormats(profile, lines);
-    }
-    if (!hasDates) RemoveDateFields(profile);
+    FormatFields suggested(profile);
+    AddColumnsByName(suggested, sample.files.back().lines[0]);
+    DecideColumns(profile, ReadColumnValues(profile, lines));
   }
+  ReadHeaders(fields, sample, isCsv);
   const std::vector<ColumnValues> columns = ReadColumnValues(profile, lines);
   OfferNumbers(profile, columns, OptionBool(profile, "auto_setup.offer_numbers", false));
   ChooseUnitOfTime(profile, columns);
@@ -198,11 +153,10 @@ std::vector<DetectedFormat> FindFormatsToTry(RunContext& ctx, ConfigNode* answer
     SetNodeString(answers, "log_format", apacheCustom);
     return {};
   }
-  std::vector<DetectedFormat> formats = AutoDetectLogFormat(ctx, sample);
+  std::vector<DetectedFormat> formats = FindAllFormats(ctx, sample);
   if (formats.empty()) {
     throw Error("$lang_messages.ERROR_LOG_FORMAT_NOT_DETECTED", {sample.files[0].pathname, ListFormatNames(ctx)});
   }
-  SortByFitness(formats);
   std::string names;
   for (const DetectedFormat& detected : formats) names += (names.empty() ? "" : ",") + detected.name;
   SetNodeString(answers, "autodetected_formats", names);
@@ -212,6 +166,5 @@ std::vector<DetectedFormat> FindFormatsToTry(RunContext& ctx, ConfigNode* answer
 void SetLogFormat(ConfigNode* profile, ConfigNode* answers, LogSample& sample) {
   OverlayFormats(profile, answers);
   ReadFieldsOfLog(profile, answers, sample);
-  ChooseDateOrder(profile, answers, sample);
   CheckHasColumns(GetProfile(profile), sample);
 }

@@ -1,5 +1,6 @@
 #include "loading/profiles/profile_trial.h"
 
+#include "base/charsets.h"
 #include "base/errors.h"
 #include "config/database_fields.h"
 #include "config/messages.h"
@@ -19,8 +20,9 @@ class FirstEntries : public EntrySink {
   void Add(LogEntry& entry) override {
     if (entries.size() == mostEntries) return;
     std::vector<std::string>& values = entries.emplace_back();
+    std::string buffer;
     for (size_t i = 0; i < fieldCount; i++) {
-      values.emplace_back(entry.GetValueForDatabaseField(static_cast<int>(i)));
+      values.emplace_back(ToUTF8(entry.GetValueForDatabaseField(static_cast<int>(i)), buffer));
     }
   }
 

@@ -13,10 +13,10 @@
 namespace {
 
 constexpr int defaultLineCount = 10;
+constexpr int lineCountOfSharedLogs = 50;  // among which one of each program will be
 
 struct FormatRule {
   DetectedFormat format;
-  bool isLast;        // asked when no other format recognises the log
   size_t lineCount;   // of the first lines that are tested
   Regexp expression;  // not valid when the rule is script
   ConfigNode* script = nullptr;
@@ -35,9 +35,10 @@ bool IsGeneric(ConfigNode* format) {
 FormatRule ReadRule(ConfigNode* node) {
   FormatRule rule;
   rule.format.name = node->GetName();
-  rule.isLast = OptionBool(node, "log.format.autodetect_last", false);
+  rule.format.isLast = OptionBool(node, "log.format.autodetect_last", false);
   rule.lineCount = GetLineCount(node);
   rule.format.isGeneric = IsGeneric(node);
+  rule.format.sharesLog = SharesLog(node);
 
   if (ConfigNode* expression = node->GetSubnodeByPath("log.format.autodetect_regular_expression")) {
     rule.expression = CompileRegexp(expression->GetStringValue());
@@ -78,27 +79,6 @@ bool Recognises(RunContext& ctx, const FormatRule& rule, const std::string& path
   return GetCompiledCode(rule.script).Bool();
 }
 
-std::vector<DetectedFormat> FindFormats(RunContext& ctx, const LogSample& sample, std::vector<FormatRule>& rules,
-                                        bool asksLast) {
-  std::vector<DetectedFormat*> found;
-  for (size_t file = 0; file < sample.files.size(); file++) {
-    const LogSample::File& tested = sample.files[file];
-    for (size_t i = 0; i < tested.lines.size(); i++) {
-      for (FormatRule& rule : rules) {
-        if (rule.isLast != asksLast || i >= rule.lineCount) continue;
-        if (!Recognises(ctx, rule, tested.pathname, tested.lines[i])) continue;
-        DetectedFormat& format = rule.format;
-        if (format.files.empty()) found.push_back(&format);
-        if (format.files.empty() || format.files.back() != file) format.files.push_back(file);
-        format.weight += static_cast<double>(tested.size);
-      }
-    }
-  }
-  std::vector<DetectedFormat> formats;
-  for (DetectedFormat* format : found) formats.push_back(std::move(*format));
-  return formats;
-}
-
 void FindOutWhichShip(RunContext& ctx, std::vector<DetectedFormat>& formats) {
   ConfigNode* shipped = ctx.processState.root->GetSubnodeByPath("checksums.files");
   if (!shipped) return;
@@ -109,11 +89,31 @@ void FindOutWhichShip(RunContext& ctx, std::vector<DetectedFormat>& formats) {
   }
 }
 
+std::vector<DetectedFormat> FindFormats(RunContext& ctx, const LogSample& sample) {
+  std::vector<FormatRule> rules = ReadRules(ctx);
+  std::vector<DetectedFormat*> found;
+  for (size_t file = 0; file < sample.files.size(); file++) {
+    const LogSample::File& tested = sample.files[file];
+    for (size_t i = 0; i < tested.lines.size(); i++) {
+      for (FormatRule& rule : rules) {
+        if (i >= rule.lineCount || !Recognises(ctx, rule, tested.pathname, tested.lines[i])) continue;
+        DetectedFormat& format = rule.format;
+        if (format.files.empty()) found.push_back(&format);
+        if (format.files.empty() || format.files.back() != file) format.files.push_back(file);
+        format.weight += static_cast<double>(tested.size);
+      }
+    }
+  }
+  std::vector<DetectedFormat> formats;
+  for (DetectedFormat* format : found) formats.push_back(std::move(*format));
+  if (formats.size() > 1) FindOutWhichShip(ctx, formats);
+  return formats;
+}
+
 }  // namespace
 
 bool SharesLog(ConfigNode* format) {
-  constexpr int linesOfManyPrograms = 50;
-  return GetLineCount(format) >= linesOfManyPrograms && !IsGeneric(format);
+  return GetLineCount(format) >= lineCountOfSharedLogs && !IsGeneric(format);
 }
 
 int GetFormatDetectionLineLimit(RunContext& ctx) {
@@ -129,10 +129,16 @@ int GetFormatDetectionLineLimit(RunContext& ctx) {
 }
 
 std::vector<DetectedFormat> AutoDetectLogFormat(RunContext& ctx, const LogSample& sample) {
-  std::vector<FormatRule> rules = ReadRules(ctx);
-  std::vector<DetectedFormat> formats = FindFormats(ctx, sample, rules, false);
-  if (formats.empty()) formats = FindFormats(ctx, sample, rules, true);
-  if (formats.size() > 1) FindOutWhichShip(ctx, formats);
+  std::vector<DetectedFormat> formats = FindFormats(ctx, sample);
+  const auto isLast = [](const DetectedFormat& format) { return format.isLast; };
+  if (!std::ranges::all_of(formats, isLast)) std::erase_if(formats, isLast);
+  return formats;
+}
+
+std::vector<DetectedFormat> FindAllFormats(RunContext& ctx, const LogSample& sample) {
+  std::vector<DetectedFormat> formats = FindFormats(ctx, sample);
+  SortByFitness(formats);
+  std::ranges::stable_partition(formats, [](const DetectedFormat& format) { return !format.isLast; });
   return formats;
 }
 

@@ -20,15 +20,19 @@ struct DetectedFormat {
   std::string name;
   bool isGeneric = false;     // "(Generic)" in its name or label: gives way to formats that know more
   bool ships = false;         // with the program
+  bool isLast = false;        // knows the logs of many programs, also such that others know better
+  bool sharesLog = false;     // with other programs, so that it may know few of the lines
   std::vector<size_t> files;  // of the sample, in which it recognised a line
   double weight = 0;          // the lines that it recognised, each counted as much as its file is large
 };
 
 // How many lines the formats want to see.
 int GetFormatDetectionLineLimit(RunContext& ctx);
-// The formats that recognised a line, in the order in which they first did so. A format whose rule cannot
-// be used is reported and passed over.
+// The formats that recognised a line, in the order in which they first did so; those with log.format.autodetect_last
+// only when no other did. A format whose rule cannot be used is reported and passed over.
 std::vector<DetectedFormat> AutoDetectLogFormat(RunContext& ctx, const LogSample& sample);
+// All that recognised a line, the best first.
+std::vector<DetectedFormat> FindAllFormats(RunContext& ctx, const LogSample& sample);
 
 // What to offer to a user: without the generic formats, unless there is only one format at all.
 std::vector<DetectedFormat> WithoutGenericFormats(std::vector<DetectedFormat> formats);

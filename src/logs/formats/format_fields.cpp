@@ -111,11 +111,12 @@ sstring LogFieldLabel(RunContext& ctx, std::string_view name) {
   return label;
 }
 
-// The name as the log has it reads best, if nothing in it could be taken for more than a name.
-static std::string LabelOfColumn(RunContext& ctx, std::string_view name, std::string_view givenName) {
+// The name as the log has it reads best, if nothing in it could be taken for more than a name. `isKnown`: the field is
+// what a label of its name says.
+static std::string LabelOfColumn(RunContext& ctx, std::string_view name, std::string_view givenName, bool isKnown) {
   auto isPlain = [](unsigned char c) { return isalnum(c) || c >= 0x80 || strchr(" -_./()%,?:;!+#", c); };
   std::string label = LogFieldLabel(ctx, name);
-  if (label.starts_with('$') || !std::all_of(givenName.begin(), givenName.end(), isPlain)) return label;
+  if ((isKnown && label.starts_with('$')) || !std::all_of(givenName.begin(), givenName.end(), isPlain)) return label;
   label = givenName;
   std::replace(label.begin(), label.end(), '_', ' ');
   return label;
@@ -125,7 +126,8 @@ ConfigNode* FormatFields::AddLogField(std::string_view givenName, std::string_vi
                                       const LogFieldLayout& layout, std::string_view heading) {
   // A language module may rename fields.
   sstring name = MakeLogFieldName(GetFieldDisplayName(ctx, MakeLogFieldName(givenName).c_str()));
-  const std::string label = LabelOfColumn(ctx, name, heading.empty() ? givenName : heading);
+  const bool isTextOfTable = !heading.empty() && givenType == "flat";
+  const std::string label = LabelOfColumn(ctx, name, heading.empty() ? givenName : heading, !isTextOfTable);
   ConfigNode* fields = profile->GetSubnodeByPath("log.fields", IfMissing::Create);
   ConfigNode* field = fields->FindSubnode(name);
   if (!field) field = AddSubnode(fields, name.c_str());

@@ -6,6 +6,7 @@
 #include <string>
 #include <string_view>
 
+#include "base/charsets.h"
 #include "base/debug_output.h"
 #include "base/directories.h"
 #include "base/errors.h"
@@ -103,6 +104,10 @@ bool IsNamed(string_view names, string_view name) {
   return false;
 }
 
+bool HoldsDates(string_view type) {
+  return type == "time" || type.starts_with("date");
+}
+
 // How often the separator stands outside quotes.
 size_t CountSeparators(string_view line, string_view separator) {
   size_t count = 0;
@@ -114,17 +119,22 @@ size_t CountSeparators(string_view line, string_view separator) {
   return count;
 }
 
+using Names = std::set<std::string, std::less<>>;
+
 class HeaderLine {
  public:
   HeaderLine(FormatFields& fields, string_view line, const LineKind& kind, bool hasDate)
       : ctx(fields.ctx),
         fields(fields),
         format(fields.profile->GetSubnodeByPath("log.format", IfMissing::Create)),
-        line(line),
+        line(ToUTF8(line, converted)),
         kind(kind),
         isTable(kind.name.starts_with("CSV")),
+        valuesTell(isTable && format->FindSubnode("date_column") && format->FindSubnode("time_column")),
         hasDate(hasDate) {
     if (isTable) FindCountingFields();
+    // These are for the column that was found to have the date.
+    if (valuesTell) names = {"date", "time", "date_time", "day_of_week", "hour_of_day"};
   }
 
   void Read() {
@@ -149,7 +159,20 @@ class HeaderLine {
     }
     if (FieldSeparator() == quotedColumns) SetNodeString(format, "field_separator", " ");
     // Tables often call a date and time "Time".
-    if (isTable && timeColumn != 0 && !hasDate) Add("date_time", "date_time", {}, timeColumn);
+    if (isTable && !valuesTell && timeColumn != 0 && !hasDate) Add("date_time", "date_time", {}, timeColumn);
+  }
+
+  void AddColumnsByName() {
+    SetSeparators();
+    SkipToNames();
+    for (int column = 1; !rest.empty(); column++) {
+      const string_view heading = TakeName();
+      const std::string name = Number(plainNames, MakeLogFieldName(heading), "_");
+      const Column* known = FindTypedColumn(heading);
+      LogFieldLayout layout = known ? known->layout : flat;
+      layout.index = column;
+      fields.AddLogField(known && known->field ? known->field : name, known ? known->type : "flat", layout);
+    }
   }
 
  private:
@@ -183,7 +206,9 @@ class HeaderLine {
     } else if (kind.name == "FW1") {
       separator = line.substr(std::min<size_t>(3, line.size()), 1);
     } else if (isTable) {
-      // The one of the profile may be anything; tables of other origin show theirs by its number.
+      // The one of the profile may be anything, and lines such as "#Fields:" leave none; tables of other origin show
+      // theirs by its number.
+      if (separator.empty()) separator = ",";
       for (string_view other : {",", ";", "\t"}) {
         if (CountSeparators(line, other) > CountSeparators(line, separator)) separator = other;
       }
@@ -249,6 +274,7 @@ class HeaderLine {
     for (const RequestColumn& request : requestColumns) {
       if (EqualsIgnoreCase(request.name, name)) return AddRequest(request, column);
     }
+    if (valuesTell) return AddColumnByValues(name, column);
     // In tables the values may tell what the name does not.
     if (IsColumnOf("time_column", name)) return AddTimeColumn(column);
     if (IsColumnOf("date_column", name)) return AddDateColumn(column);
@@ -263,6 +289,29 @@ class HeaderLine {
     std::string cleaned(name);
     std::erase_if(cleaned, [](char c) { return c == '"' || c == '%' || c == '\''; });
     if (!cleaned.empty() && cleaned != "-") Add(cleaned, "flat", flat, column);
+  }
+
+  // As the values of the first lines have told when the profile was made.
+  void AddColumnByValues(string_view heading, int column) {
+    const std::string name = Number(plainNames, MakeLogFieldName(heading), "_");
+    if (name == OptionText(format, "time_column")) return AddTimeColumn(column);
+    if (name == OptionText(format, "date_column")) return AddDateColumn(column);
+    if (const Column* known = FindTypedColumn(heading)) {
+      const std::string field = known->field ? known->field : name;
+      if (OptionText(fields.profile, "log.fields." + field + ".type", "flat") != "flat") {
+        return Add(field, known->type, known->layout, column);
+      }
+    }
+    Add(heading, "flat", flat, column);
+  }
+
+  // A column whose values have a form of their own. Null also for dates and times.
+  static const Column* FindTypedColumn(string_view heading) {
+    const auto fits = [&](const Column& column) {
+      return IsNamed(column.names, heading) && string_view(column.type) != "flat" && !HoldsDates(column.type);
+    };
+    const Column* found = std::ranges::find_if(columns, fits);
+    return found == std::end(columns) ? nullptr : found;
   }
 
   bool IsColumnOf(const char* option, string_view name) {
@@ -292,21 +341,23 @@ class HeaderLine {
                  {name, std::to_string(column), std::to_string(layout.subindex)});
   }
 
-  // Its columns may be called anything. Names that come out alike are numbered.
+  // Names that come out alike are numbered.
+  static std::string Number(Names& known, const std::string& text, const char* divider) {
+    std::string numbered = text;
+    for (int copy = 2; !known.insert(numbered).second; copy++) numbered = text + divider + std::to_string(copy);
+    return numbered;
+  }
+
+  // Its columns may be called anything.
   void AddColumnOfTable(string_view heading, const char* type, const LogFieldLayout& layout) {
     const std::string name = MakeLogFieldName(heading);
     if (countingFields.contains(name)) {
       names.insert(name);
       headings.emplace(heading);
     }
-    const auto number = [](std::set<std::string, std::less<>>& known, const std::string& text, const char* divider) {
-      std::string numbered = text;
-      for (int copy = 2; !known.insert(numbered).second; copy++) numbered = text + divider + std::to_string(copy);
-      return numbered;
-    };
-    const std::string own = number(names, name, "_");
+    const std::string own = valuesTell && HoldsDates(type) ? name : Number(names, name, "_");
     const bool isCopy = own != name;
-    fields.AddLogField(own, isCopy ? "flat" : type, layout, number(headings, std::string(heading), " "));
+    fields.AddLogField(own, isCopy ? "flat" : type, layout, Number(headings, std::string(heading), " "));
   }
 
   void AddRequest(const RequestColumn& request, int column) {
@@ -340,16 +391,19 @@ class HeaderLine {
   RunContext& ctx;
   FormatFields& fields;
   ConfigNode* format;
+  std::string converted;  // where the line was no UTF-8
   string_view line;
   const LineKind& kind;
-  const bool isTable;                                  // of any origin
-  bool hasDate;                                        // a column of this line has the date, or a line before it
-  int timeColumn = 0;                                  // 0: there is none
-  string_view nameSeparator;                           // between the names; empty: white space
-  string_view rest;                                    // what has not been read yet
-  std::string unquoted;                                // the last name that stood in quotes
-  std::set<std::string, std::less<>> names, headings;  // of the columns of a table
-  std::set<std::string, std::less<>> countingFields;
+  const bool isTable;         // of any origin
+  const bool valuesTell;      // what its columns are; in older profiles their names do
+  bool hasDate;               // a column of this line has the date, or a line before it
+  int timeColumn = 0;         // 0: there is none
+  string_view nameSeparator;  // between the names; empty: white space
+  string_view rest;           // what has not been read yet
+  std::string unquoted;       // the last name that stood in quotes
+  Names names, headings;      // of the columns of a table
+  Names plainNames;           // that they would have if no name were taken
+  Names countingFields;
 };
 
 // Kept beside the database, so that one can see what its columns were read from.
@@ -397,4 +451,9 @@ void DeriveFormatFromFieldsLine(FormatFields& fields, string_view line, const ch
   TraceMessage(ctx, Debug::Parsing, kind->message);
   DebugLine(Debug::Parsing, line);
   HeaderLine(fields, line, *kind, hasDate).Read();
+}
+
+void AddColumnsByName(FormatFields& fields, string_view header) {
+  const LineKind* csv = std::ranges::find(lineKinds, "CSV", &LineKind::name);
+  HeaderLine(fields, header, *csv, false).AddColumnsByName();
 }

@@ -11,3 +11,6 @@ const char* FindFormatLineKind(std::string_view line, bool isFirstOfCsv);
 // Turns a header line into the log fields and format options of a profile. Kinds: "W3C", "WebSTAR",
 // "Netscape", "FW1NG", "FW1", "CSV", "CSV GENERIC". With `hasDate`, a line of its own has told the date of the lines.
 void DeriveFormatFromFieldsLine(FormatFields& fields, std::string_view line, const char* kind, bool hasDate);
+// Gives each column of a table a log field, of the type that its name suggests: what its values are is to be seen.
+// Columns with dates and times are texts like all others.
+void AddColumnsByName(FormatFields& fields, std::string_view header);
