@@ -209,11 +209,13 @@ const SeenDataRecord* LogDataReader::FindRecord(const SeenData& records) {
   return nullptr;
 }
 
-// Earlier versions took the NULs at the beginning of a file for text, and counted them.
+// Earlier versions took the NULs at the beginning of a file for text, and counted them. So all logs with many of them
+// began alike.
 void LogDataReader::SkipTextAfter(uint64_t nuls) {
   const std::string beginning = std::string(std::min<uint64_t>(nuls, SeenData::beginningSize), '@') + seen->beginning;
   for (const SeenDataRecord* record : seen->FindRecords(beginning.substr(0, SeenData::beginningSize))) {
-    if (record->bytesAlreadyProcessed <= nuls) continue;
+    const bool isOfThisLog = MayBePartsOfOneLog(source.GetTypeName(), record->logFilename);
+    if (!isOfThisLog || record->bytesAlreadyProcessed <= nuls) continue;
     SeenDataRecord known = *record;
     known.bytesAlreadyProcessed -= nuls;
     SkipKnownText(known);
