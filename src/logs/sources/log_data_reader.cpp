@@ -210,15 +210,15 @@ const SeenDataRecord* LogDataReader::FindRecord(const SeenData& records) {
 }
 
 // Earlier versions took the NULs at the beginning of a file for text, and counted them. So all logs with many of them
-// began alike.
+// began alike, and what they read of one stands for all.
 void LogDataReader::SkipTextAfter(uint64_t nuls) {
   const std::string beginning = std::string(std::min<uint64_t>(nuls, SeenData::beginningSize), '@') + seen->beginning;
   for (const SeenDataRecord* record : seen->FindRecords(beginning.substr(0, SeenData::beginningSize))) {
-    const bool isOfThisLog = MayBePartsOfOneLog(source.GetTypeName(), record->logFilename);
-    if (!isOfThisLog || record->bytesAlreadyProcessed <= nuls) continue;
+    if (record->bytesAlreadyProcessed <= nuls) continue;
     SeenDataRecord known = *record;
     known.bytesAlreadyProcessed -= nuls;
     SkipKnownText(known);
+    if (position < known.bytesAlreadyProcessed) seen->beginning.clear();  // nobody knows where it ended: no record
     return;
   }
 }
