@@ -20,18 +20,11 @@ int ReadNumber(std::string_view text, size_t at) {
 // The number of the day in its year, from 1; 0 where no such date stands there.
 int ReadDay(std::string_view start) {
   if (start.size() < startLength) return 0;
-  const auto fits = [&](std::string_view form) {
-    for (size_t i = 0; i < form.size(); i++) {
-      const bool isDigit = IsDigit(start[i]);
-      if (form[i] == '0'   ? !isDigit
-          : form[i] == '_' ? !isDigit && start[i] != ' '
-                           : form[i] != 'a' && form[i] != start[i])
-        return false;
-    }
-    return true;
-  };
-  if (fits("00-00 00:")) return ReadNumber(start, 0) * daysOfMonth + ReadNumber(start, 3);
-  if (!fits("aaa _0 00:")) return 0;
+  const auto hasNumber = [&](size_t at) { return (IsDigit(start[at]) || start[at] == ' ') && IsDigit(start[at + 1]); };
+  const auto hasHour = [&](size_t at) { return start[at] == ' ' && hasNumber(at + 1) && start[at + 3] == ':'; };
+  if (start[2] == '-' && hasNumber(0) && hasNumber(3) && hasHour(5))
+    return ReadNumber(start, 0) * daysOfMonth + ReadNumber(start, 3);
+  if (start[3] != ' ' || !hasNumber(4) || !hasHour(6)) return 0;
   for (int month = 1; month <= 12; month++) {
     if (start.starts_with(GetMonthAbbreviation(month))) return month * daysOfMonth + ReadNumber(start, 4);
   }
