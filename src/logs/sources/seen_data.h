@@ -20,7 +20,7 @@ struct SeenDataRecord {
   // Of the last text before bytesAlreadyProcessed: logs of several sites may begin alike. Empty where the beginning is
   // all, in records of earlier versions, and with "ignore_regexp_for_skip_checksum".
   sstring endChecksum;
-  sstring logFilename;
+  sstring logFilename;  // by which a shorter file is known as an old copy
 };
 
 // Keeps the records during a run. A run that reads all data begins without any; one that reads new data adds to those
