@@ -185,7 +185,3 @@ bool DatabaseFieldSet::IsSessionField(int n) const {
 const DatabaseFieldSet& GetDatabaseFieldSet(RunContext& ctx) {
   return GetCurrentProfile(ctx).GetDatabaseFields();
 }
-
-int FindDatabaseField(RunContext& ctx, std::string_view name) {
-  return ctx.processState.profile ? GetDatabaseFieldSet(ctx).FindField(name) : -1;
-}

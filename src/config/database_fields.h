@@ -117,6 +117,5 @@ class DatabaseFieldSet {
   bool sessionsPossible = false;
 };
 
-// --- For built-ins and the parser of scripts: those of the current profile.
+// --- For built-ins: those of the current profile.
 const DatabaseFieldSet& GetDatabaseFieldSet(RunContext& ctx);
-int FindDatabaseField(RunContext& ctx, std::string_view name);  // -1 also without a profile

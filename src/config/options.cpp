@@ -114,10 +114,13 @@ void CheckValue(RunContext& ctx, const std::string& name, const OptionTarget& ta
     throw PlainError("The option '" + name + "' is true or false, not '" + value + "'");
   }
   const bool isOfRun = target.node->GetParent() == ctx.processState.commandLine;  // a query, letters, a name
-  const bool hasDigit = isOfRun || std::ranges::any_of(value, IsDigit);
-  if (IsNumberText(present) && !present.empty() && !hasDigit && !value.empty()) {
+  if (isOfRun || value.empty() || present.empty() || !IsNumberText(present)) return;
+  if (!std::ranges::any_of(value, IsDigit)) {
     throw PlainError("The option '" + name + "' needs a number, not '" + value + "'");
   }
+  const size_t point = value.find_first_of(".,");
+  const bool isFraction = point != value.npos && IsNumberText(value.substr(0, point) + value.substr(point + 1));
+  if (isFraction) throw PlainError("The option '" + name + "' needs a whole number, not '" + value + "'");
 }
 
 // An option that is given for one run is no change of the file in which it stands.

@@ -1,5 +1,8 @@
 #include "config/web_text.h"
 
+#include <algorithm>
+
+#include "base/charsets.h"
 #include "base/sstring.h"
 
 namespace {
@@ -9,6 +12,26 @@ bool IsLetter(char c) {
 }
 char Lower(char c) {
   return c >= 'A' && c <= 'Z' ? c + ('a' - 'A') : c;
+}
+
+// Whether a long word may be broken before this place.
+bool IsBreakable(std::string_view word, size_t at) {
+  if (at == 0) return false;
+  if (std::string_view("[.=_@%&").find(word[at]) != word.npos) return true;
+  return at > 1 && word[at - 1] == '/' && word[at] != '/' && !word.substr(0, at).ends_with("://");
+}
+
+// The bytes whose escapes the text begins with, as far as they may be one letter.
+std::string DecodeFirstEscapes(std::string_view text) {
+  constexpr size_t longestLetter = 4, lengthOfEscape = 3;
+  std::string bytes;
+  while (bytes.size() < longestLetter && text.starts_with('%') && text.size() >= lengthOfEscape) {
+    const std::string byte = UrlDecode(text.substr(0, lengthOfEscape));
+    if (byte.size() != 1) break;
+    bytes += byte;
+    text.remove_prefix(lengthOfEscape);
+  }
+  return bytes;
 }
 
 // Every byte as two digits behind the prefix, but for those that are kept, in small letters.
@@ -65,6 +88,29 @@ std::string EscapeForPage(std::string_view text) {
   return page;
 }
 
+std::string EscapeNameForPage(std::string_view name) {
+  constexpr size_t longestWord = 20;
+  std::string page;
+  while (true) {
+    std::string_view word = name.substr(0, name.find(' '));
+    const bool isLong = CountLetters(word) > longestWord;
+    size_t start = 0;
+    for (size_t at = 0; isLong && at < word.size(); at++) {
+      if (!IsBreakable(word, at)) continue;
+      page += EscapeForPage(word.substr(start, at - start)) + "<wbr>";
+      start = at;
+    }
+    page += EscapeForPage(word.substr(start));
+    if (word.size() == name.size()) return page;
+    page += ' ';
+    name.remove_prefix(word.size() + 1);
+  }
+}
+
+size_t CountLetters(std::string_view text) {
+  return std::ranges::count_if(text, [](char c) { return (c & 0xC0) != 0x80; });
+}
+
 std::string UrlEncode(std::string_view text) {
   return WithHexBytes(text, "0123456789ABCDEF", "%", [](char) { return false; });
 }
@@ -77,6 +123,28 @@ std::string EncodeForAddress(std::string_view text) {
     encoded += isPlain ? std::string(1, c) : UrlEncode(text.substr(i, 1));
   }
   return encoded;
+}
+
+std::string DecodeLetters(std::string_view address) {
+  std::string text;
+  while (!address.empty()) {
+    const size_t plain = std::min(address.find('%'), address.size());
+    text += address.substr(0, plain);
+    address.remove_prefix(plain);
+    const std::string bytes = DecodeFirstEscapes(address);
+    std::string_view rest = bytes;
+    const std::string_view letter = rest.empty() ? rest : TakeCharacter(rest);
+    const bool isWhole = letter.data() == bytes.data() && letter >= "\xC3";
+    const bool isInvisible = letter.starts_with("\xE2\x80") || letter.starts_with("\xE2\x81");
+    if (isWhole && !isInvisible) {
+      text += letter;
+      address.remove_prefix(3 * letter.size());
+    } else if (!address.empty()) {
+      text += '%';
+      address.remove_prefix(1);
+    }
+  }
+  return text;
 }
 
 std::string EscapeBracesAndDollar(std::string_view text) {

@@ -7,11 +7,18 @@
 
 // Any text for a page, also between double quotes: markup, "$" and "{=" appear as they stand and do nothing.
 std::string EscapeForPage(std::string_view text);
+// The same for names, which may be long: words of more than 20 letters may be broken behind "/" and before [.=_@%&.
+std::string EscapeNameForPage(std::string_view name);
+// Characters of UTF-8.
+size_t CountLetters(std::string_view text);
 
 // Every byte as %XX.
 std::string UrlEncode(std::string_view text);
 // A value for the address of a page: the same for all bytes but letters, digits and -._~/:
 std::string EncodeForAddress(std::string_view text);
+// An address as browsers show it: "/caf\u00e9" for "/caf%C3%A9". Escapes that are no letter, such as "%20" and "%2F", and
+// those of invisible signs stay.
+std::string DecodeLetters(std::string_view address);
 
 // For a text in a template, which shows it as it was: a backslash before "$", "{" and "}". One
 // that has neither of the first two stays.

@@ -70,9 +70,9 @@ Value LookForNewsBuiltin(Call& call) {
 }
 
 const BuiltinFamily databaseBuiltins{
-    {"look_for_news", LookForNewsBuiltin, Reach::Outside}, {"get_database_info", GetDatabaseInfo, Reach::Outside},
-    {"erase_database", EraseDatabase, Reach::Outside},     {"build_database", BuildDatabase, Reach::Outside},
-    {"update_database", UpdateDatabase, Reach::Outside},   {"remove_database_data", RemoveDatabaseData, Reach::Outside},
+    {"look_for_news", LookForNewsBuiltin}, {"get_database_info", GetDatabaseInfo},
+    {"erase_database", EraseDatabase},     {"build_database", BuildDatabase},
+    {"update_database", UpdateDatabase},   {"remove_database_data", RemoveDatabaseData},
 };
 
 }  // namespace

@@ -6,6 +6,7 @@
 #include "base/errors.h"
 #include "config/node_access.h"
 #include "config/profile.h"
+#include "database/database.h"
 #include "loading/log_run.h"
 #include "logs/entries/log_options.h"
 #include "logs/formats/format_detection.h"
@@ -82,6 +83,9 @@ void LogReading::CheckHasData() {
       mode == ReadMode::New || profile.GetOptionBool("log.processing.allow_empty_log_source", false);
   if (bytes > 0 || mayBeEmpty) return;
   CheckMissingLogSources(ctx);
+  // The profile may be older than the first line of its log. Later on the entries that there are must not get lost.
+  const bool isNew = mode == ReadMode::All && SQLDatabase::ReadExtent(profile).numRows == 0;
+  if (isNew && hasFile) return;
   throw Error("$lang_messages.ERROR_NO_DATA_IN_LOG_SOURCE", {source->GetReadingMessage()});
 }
 
@@ -96,6 +100,7 @@ LineCounts LogReading::Read(LineHandler& handler, bool inRounds) {
   roundBegin = GetMilliseconds();
   if (isInFile) BeginLogFile(handler, data.GetBeginning());
   while (isInFile || data.NextFile()) {
+    hasFile = true;
     if (!isInFile) BeginLogFile(handler, data.GetSkippedBeginning());
     isInFile = !ReadFile(handler, inRounds);
     if (isInFile) break;

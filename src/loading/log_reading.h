@@ -48,6 +48,7 @@ class LogReading {
   size_t waiting = 0;      // bytes at the front of the text that are no whole line yet
   int64_t latestTime = 0;  // that the handler knows
   bool isInFile = false;
+  bool hasFile = false;  // empty or not
   uint64_t bytes = 0, bytesOfRound = 0;
   int64_t roundBegin = 0;  // in milliseconds
 };

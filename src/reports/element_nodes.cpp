@@ -70,7 +70,7 @@ class ElementWriter {
     const ItemLabels& labels = fields.GetLabels(column.field);
     const bool isSingle =
         above.empty() && (element.type == "log_detail" || column.levels == ReportColumn::everyStoredItem);
-    AddSubnode(node, "label", isSingle ? labels.GetShortSingleLabel(item) : labels.GetShortLabel(item, above));
+    AddSubnode(node, "label", isSingle ? labels.GetShownSingleLabel(item) : labels.GetShownLabel(item, above));
     if (items.HasSubitems(static_cast<uint32_t>(cell.integer))) AddSubnode(node, "has_subitems", "true");
   }
 

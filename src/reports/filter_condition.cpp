@@ -1,116 +1,210 @@
 #include "reports/filter_condition.h"
 
 #include <algorithm>
+#include <charconv>
+#include <cmath>
+#include <ctime>
+#include <type_traits>
+#include <utility>
 
 #include "base/dates.h"
 #include "base/errors.h"
+#include "base/split_string.h"
 #include "base/sstring.h"
 #include "config/database_fields.h"
-#include "config/messages.h"
 #include "config/profile.h"
-#include "reports/filter_text.h"
 #include "reports/report_view.h"
-#include "script/interp/interpreter.h"
-#include "script/parser/parser.h"
+#include "script/parser/text_cursor.h"
 
 using Kind = FilterCondition::Kind;
 
 namespace {
 
-// A date or time may leave out what is finer: "05/Mar/2024" is the whole day.
-std::string CompleteDate(std::string_view text) {
+// --- Dates and numbers
+
+constexpr int secondsPerDay = 86'400;
+
+// The item "05/Mar/2024 14:__:__" for "05/Mar/2024 14": a date or time may leave out what is finer, and a month or year
+// is also written as reports show it, "Mar/2024". Nothing for what is no date, such as 31/Feb/2024.
+std::string FindDateItem(std::string_view text) {
   constexpr std::string_view blanks = "__/___/____ __:__:__";
-  std::string complete(text);
-  if (text.size() < blanks.size()) complete += blanks.substr(text.size());
-  return complete;
+  constexpr size_t month = 8, year = 4;
+  std::string typed(blanks.substr(0, text.size() == month ? 3 : text.size() == year ? 7 : 0));
+  typed += text;
+  if (typed.size() < blanks.size()) typed += blanks.substr(typed.size());
+  // The same time in full, cut at each level from the year down: one of these is the text.
+  constexpr std::pair<size_t, size_t> levels[] = {{7, 4}, {3, 3}, {0, 2}, {12, 2}, {15, 2}, {18, 2}};
+  const std::string whole = FormatLogDateTime(ParseDateTimeToEpoch(typed)).c_str();
+  std::string item(blanks);
+  for (auto [start, length] : levels) {
+    item.replace(start, length, whole, start, length);
+    if (EqualsIgnoreCase(item, typed)) return item;
+  }
+  return "";
+}
+
+TimeRange GetTimeOfItem(const std::string& dateItem) {
+  const int64_t first = ParseDateTimeToEpoch(dateItem);
+  return {first, first + GetDateBucketSeconds(dateItem) - 1};
+}
+
+[[noreturn]] void RaiseNoDate(std::string_view text) {
+  throw PlainError("'" + std::string(text) + "' is no date. Write it like 05/Mar/2024 or 05/Mar/2024 14:30:00");
 }
 
 TimeRange ReadPeriod(std::string_view text) {
-  const std::string complete = CompleteDate(text);
-  int64_t first = ParseDateTimeToEpoch(complete);
-  if (first <= 0)
-    throw PlainError("'" + std::string(text) + "' is no date. Write it like 05/Mar/2024 or 05/Mar/2024 14:30:00");
-  return {first, first + GetDateBucketSeconds(complete) - 1};
+  const std::string item = FindDateItem(text);
+  if (item.empty()) RaiseNoDate(text);
+  return GetTimeOfItem(item);
 }
 
-class ConditionReader {
- public:
-  ConditionReader(Profile& profile, ItemNames names)
-      : ctx(profile.GetContext()), fields(profile.GetDatabaseFields()), names(names) {}
+double ReadNumber(std::string_view text) {
+  double number = 0;
+  const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number, std::chars_format::fixed);
+  if (error != std::errc() || end != text.data() + text.size() || !std::isfinite(number)) {
+    throw PlainError("'" + std::string(text) + "' is no number. Write it with digits alone, like size > 5000000");
+  }
+  return number;
+}
 
-  FilterCondition Read(const ParseNode& node) {
-    if (node.IsConstant()) return ReadConstant(node);
-    std::string_view kind = node.KindName();
-    if (kind == "and" || kind == "or") {
-      return {.kind = kind == "and" ? Kind::All : Kind::Any,
-              .parts = {Read(*node.arguments[0]), Read(*node.arguments[1])}};
-    }
-    if (kind == "not") return {.kind = Kind::Not, .parts = {Read(*node.arguments[0])}};
-    if (kind == "within") return ReadFieldCondition(Kind::Within, node);
-    if (kind == "matches") return ReadFieldCondition(Kind::Matches, node);
-    if (kind == "matches_regexp") return ReadFieldCondition(Kind::MatchesRegexp, node);
-    if (kind == "numerical_greater_than") return ReadComparison(Kind::Above, node);
-    if (kind == "numerical_greater_than_or_equal") return ReadComparison(Kind::AtLeast, node);
-    if (kind == "numerical_less_than") return ReadComparison(Kind::Below, node);
-    if (kind == "numerical_less_than_or_equal") return ReadComparison(Kind::AtMost, node);
-    if (kind == "session_contains") return {.kind = Kind::SessionContains, .text = ReadText(*node.arguments[0])};
-    if (kind == "session_start") return {.kind = Kind::SessionStart, .time = ReadTime(*node.arguments[0])};
-    throw PlainError("Unknown statistics filter type " + std::string(kind) +
-                     ". Write filters like page within '/docs/', page matches '*.zip' or size > 1000");
+// Days since 1970 of the day that it is here at a time.
+int64_t GetLocalDay(int64_t time) {
+  tm parts{};
+  localtime_r(&time, &parts);
+  return DateToDays(parts.tm_year + 1900, parts.tm_mon + 1, parts.tm_mday);
+}
+
+std::string GetItemOfDay(int64_t day) {
+  return FindDateItem(std::string_view(FormatLogDateTime(day * secondsPerDay)).substr(0, 11));
+}
+
+// --- The text as a whole
+
+FilterCondition Combine(Kind kind, std::vector<FilterCondition> parts) {
+  if (parts.size() == 1) return std::move(parts[0]);
+  if (parts.empty()) return {};
+  return {.kind = kind, .parts = std::move(parts)};
+}
+
+// Reads a filter by recursive descent. Filters come from addresses, so from anybody: they have no words for anything
+// but conditions, and one that is not understood to its end is an error.
+//
+//   list       = [any] { "," [any] }                                  all must hold
+//   any        = all { "or" all }
+//   all        = condition { "and" condition }
+//   condition  = "(" list ")" | ("not" | "!") condition | field comparison | word | short form
+//   comparison = "within" text { "or" text } | ("matches" | "matches_regexp") text | ("<" | "<=" | ">" | ">=") value
+//   word       = true | false | allroots | nofilters | incremental | yesterday | lastmonth | session contains text |
+//                session start value
+//   short form = recentdays:N | daterange:DATE-DATE | singlefilter:FIELD:ITEM | singlelimit:FIELD:ITEM |
+//                multifilter:FIELD:ITEM;ITEM | matches:FIELD:PATTERN | regexp:FIELD:EXPRESSION
+//   value      = text | numbers and now() with + - * / and parentheses
+//   text       = in quotes, or digits
+class FilterReader {
+ public:
+  FilterReader(const DatabaseFieldSet& fields, std::string_view text, int64_t now, ItemNames names)
+      : fields(fields), cursor(text, 0), now(now), names(names) {}
+
+  FilterCondition Read() {
+    FilterCondition condition = ReadList();
+    if (!cursor.AtEnd()) Raise();
+    return condition;
   }
 
  private:
-  FilterCondition ReadConstant(const ParseNode& node) {
-    std::string_view text = node.constant.Text(ctx);
-    if (text == "true" || text.empty()) return {};
-    if (text == "false") return {.kind = Kind::Nothing};
-    throw PlainError("'" + std::string(text) + "' is no condition for a filter");
+  // --- Conditions
+
+  FilterCondition ReadList() {
+    std::vector<FilterCondition> parts;
+    do {
+      SkipBlanks();
+      if (!cursor.AtEnd() && *cursor != ',' && *cursor != ')') parts.push_back(ReadAny());
+    } while (Take(","));
+    return Combine(Kind::All, std::move(parts));
   }
 
-  std::string ReadText(const ParseNode& node) { return std::string(Evaluate(ctx, node).Text(ctx)); }
-
-  TimeRange ReadTime(const ParseNode& node) {
-    Value value = Evaluate(ctx, node);
-    if (!value.IsText()) return {static_cast<int64_t>(value.Float()), static_cast<int64_t>(value.Float())};
-    return ReadPeriod(value.Text(ctx));
+  FilterCondition ReadAny() {
+    std::vector<FilterCondition> parts;
+    do parts.push_back(ReadAll());
+    while (TakeWord("or"));
+    return Combine(Kind::Any, std::move(parts));
   }
 
-  int ReadField(const ParseNode& node) {
-    if (node.IsConstant() || node.KindName() != "database_field_value") {
+  FilterCondition ReadAll() {
+    std::vector<FilterCondition> parts;
+    do parts.push_back(ReadCondition());
+    while (TakeWord("and"));
+    return Combine(Kind::All, std::move(parts));
+  }
+
+  FilterCondition ReadCondition() {
+    if (Take("(")) {
+      openLists++;
+      FilterCondition condition = Nested([&] { return ReadList(); });
+      openLists--;
+      Expect(")");
+      return condition;
+    }
+    // A field may be called like a word.
+    if (const int field = TakeComparedField(); field >= 0) return ReadComparison(field);
+    if (Take("!") || TakeWord("not")) {
+      FilterCondition condition{.kind = Kind::Not};
+      condition.parts.push_back(Nested([&] { return ReadCondition(); }));
+      return condition;
+    }
+    const size_t start = cursor.position;
+    const std::string_view word = ReadName();
+    if (cursor.Take(":")) return ReadShortForm(word, start);
+    if (word == "true" || word == "allroots" || word == "nofilters" || word == "incremental") return {};
+    if (word == "false") return {.kind = Kind::Nothing};
+    if (word == "yesterday") return MakeWithin(GetDateField(), GetItemOfDay(GetLocalDay(now) - 1));
+    if (word == "lastmonth") return ReadLastMonth();
+    if (word == "session" && TakeWord("contains")) return {.kind = Kind::SessionContains, .text = ReadText()};
+    if (word == "session" && TakeWord("start")) return {.kind = Kind::SessionStart, .time = ReadTime()};
+    if (!word.empty() && fields.FindField(word) < 0) RaiseUnknown(word);
+    cursor.position = start;
+    if (AtQuote())
       throw PlainError("In a filter the name of a database field stands to the left of what it is compared with");
-    }
-    std::string_view name = node.arguments[0]->constant.Text(ctx);
-    int field = fields.FindField(name);
-    if (field < 0) throw PlainError("Unknown database field '" + std::string(name) + "' in a filter");
-    return field;
+    Raise();
   }
 
-  FilterCondition ReadFieldCondition(Kind kind, const ParseNode& node) {
-    int field = ReadField(*node.arguments[0]);
-    if (!fields.GetField(field).HasItemNums()) {
-      throw PlainError(std::string("The field ") + fields.GetField(field).GetName() +
-                       " holds numbers: compare it with <, <=, > or >=");
-    }
-    std::string text = ReadText(*node.arguments[1]);
-    if (kind == Kind::Within && field == fields.Numbers().dateTime) {
-      if (const std::optional<TimeRange> time = FindTimeOfDay(text)) {
-        return {.kind = Kind::During, .field = field, .time = *time};
-      }
-      std::string date = CompleteDate(text);
-      if (ParseDateTimeToEpoch(date) > 0) text = std::move(date);
-    }
-    return {.kind = kind, .field = field, .text = std::move(text), .names = names};
+  FilterCondition ReadLastMonth() const {
+    tm today{};
+    localtime_r(&now, &today);
+    const int64_t first = DateToDays(today.tm_year + 1900, today.tm_mon + 1, 1);
+    return MakeWithin(GetDateField(), FindDateItem(GetItemOfDay(first - 1).substr(3, 8)));
   }
 
-  FilterCondition ReadComparison(Kind kind, const ParseNode& node) {
-    int field = ReadField(*node.arguments[0]);
+  // --- Comparisons
+
+  // The field whose name stands here with a comparison behind it; -1, and nothing is passed, when there is none.
+  int TakeComparedField() {
+    SkipBlanks();
+    const size_t start = cursor.position;
+    const int field = fields.FindField(ReadName());
+    SkipBlanks();
+    const size_t comparison = cursor.position;
+    const bool isCompared = field >= 0 && (*cursor == '<' || *cursor == '>' || TakeWord("within") ||
+                                           TakeWord("matches") || TakeWord("matches_regexp"));
+    cursor.position = isCompared ? comparison : start;
+    return isCompared ? field : -1;
+  }
+
+  FilterCondition ReadComparison(int field) {
+    if (TakeWord("within")) return ReadItems(field);
+    if (TakeWord("matches")) return MakePattern(Kind::Matches, field, ReadText());
+    if (TakeWord("matches_regexp")) return MakePattern(Kind::MatchesRegexp, field, ReadText());
+    const bool isAbove = *cursor == '>';
+    cursor.Advance(1);
+    const bool isWithEnd = cursor.Take("=");
     if (field == fields.Numbers().dateTime) {
-      TimeRange period = ReadTime(*node.arguments[1]);
+      const TimeRange period = ReadTime();
       TimeRange time;
-      if (kind == Kind::Above) time.first = period.last + 1;
-      if (kind == Kind::AtLeast) time.first = period.first;
-      if (kind == Kind::Below) time.last = period.first - 1;
-      if (kind == Kind::AtMost) time.last = period.last;
+      if (isAbove) {
+        time.first = isWithEnd ? period.first : period.last + 1;
+      } else {
+        time.last = isWithEnd ? period.last : period.first - 1;
+      }
       return {.kind = Kind::During, .field = field, .time = time};
     }
     if (fields.GetField(field).HasItemNums()) {
@@ -118,46 +212,279 @@ class ConditionReader {
           "Error in statistics filter: numerical comparisons are supported only for date/time field, and "
           "numerical database fields");
     }
-    return {.kind = kind, .field = field, .number = Evaluate(ctx, *node.arguments[1]).Float()};
+    const Kind kind = isAbove ? (isWithEnd ? Kind::AtLeast : Kind::Above) : isWithEnd ? Kind::AtMost : Kind::Below;
+    return {.kind = kind, .field = field, .number = AtQuote() ? ReadNumber(ReadText()) : ReadValue()};
   }
 
-  RunContext& ctx;
+  // "x within a or b" is "x within a or x within b".
+  FilterCondition ReadItems(int field) {
+    std::vector<FilterCondition> items;
+    size_t end;
+    do {
+      items.push_back(MakeWithin(field, ReadText()));
+      end = cursor.position;
+    } while (TakeWord("or") && (AtQuote() || (IsDigit(*cursor) && TakeComparedField() < 0)));
+    cursor.position = end;
+    return Combine(Kind::Any, std::move(items));
+  }
+
+  void RequireItems(int field) const {
+    if (fields.GetField(field).HasItemNums()) return;
+    throw PlainError(std::string("The field ") + fields.GetField(field).GetName() +
+                     " holds numbers: compare it with <, <=, > or >=");
+  }
+
+  FilterCondition MakePattern(Kind kind, int field, std::string pattern) const {
+    RequireItems(field);
+    return {.kind = kind, .field = field, .text = std::move(pattern), .names = names};
+  }
+
+  FilterCondition MakeWithin(int field, std::string item) const {
+    RequireItems(field);
+    const bool isEveryDate = item.empty() || item == "/";
+    if (field == fields.Numbers().dateTime && !isEveryDate && item != "(empty)") {
+      if (const std::optional<TimeRange> time = FindTimeOfDay(item)) {
+        return {.kind = Kind::During, .field = field, .time = *time};
+      }
+      std::string date = FindDateItem(item);
+      if (date.empty()) RaiseNoDate(item);
+      item = std::move(date);
+    }
+    return {.kind = Kind::Within, .field = field, .text = std::move(item), .names = names};
+  }
+
+  // --- Short forms
+
+  FilterCondition ReadShortForm(std::string_view word, size_t start) {
+    if (word == "recentdays") return ReadRecentDays();
+    if (word == "daterange") return ReadDateRange(start);
+    const bool isItem = word == "singlefilter" || word == "singlelimit";
+    if (!isItem && word != "multifilter" && word != "matches" && word != "regexp") Raise(start);
+    const std::string_view name = ReadName();
+    if (name.empty() || !cursor.Take(":")) RaiseMalformed(start);
+    const int field = fields.FindField(name);
+    if (field < 0) RaiseUnknown(name);
+    const std::string_view value = ReadShortValue();
+    if (isItem) return MakeWithin(field, Decode(value));
+    if (word != "multifilter") {
+      return MakePattern(word == "matches" ? Kind::Matches : Kind::MatchesRegexp, field, Decode(value));
+    }
+    std::vector<FilterCondition> items;
+    for (const std::string& item : SplitString(value, ";")) items.push_back(MakeWithin(field, Decode(item)));
+    return Combine(Kind::Any, std::move(items));
+  }
+
+  FilterCondition ReadRecentDays() {
+    const std::string_view digits = TakeWhile(IsDigit);
+    int64_t days = 0;
+    std::from_chars(digits.data(), digits.data() + digits.size(), days);
+    if (days < 1) throw Error("$lang_messages.ERROR_RECENTDAYS_INVALID");
+    const int64_t today = GetLocalDay(now);
+    const int64_t first = std::max<int64_t>(today - days + 1, 0);
+    return MakeDuring({first * secondsPerDay, (today + 1) * secondsPerDay - 1});
+  }
+
+  FilterCondition ReadDateRange(size_t start) {
+    const std::string_view first = ReadDate();
+    if (!Take("-")) RaiseMalformed(start);
+    SkipBlanks();
+    return MakeDuring({ReadPeriod(first).first, ReadPeriod(ReadDate()).last});
+  }
+
+  // A time follows its date behind one blank.
+  std::string_view ReadDate() {
+    auto isPartOfDate = [](char c) { return IsNameCharacter(c) || c == '/' || c == ':'; };
+    const size_t start = cursor.position;
+    TakeWhile(isPartOfDate);
+    if (*cursor == ' ' && (IsDigit(cursor[1]) || cursor[1] == '_')) {
+      cursor.Advance(1);
+      TakeWhile(isPartOfDate);
+    }
+    return cursor.text.substr(start, cursor.position - start);
+  }
+
+  // Up to the next "," or the ")" of a "(" in front of the short form.
+  std::string_view ReadShortValue() {
+    int open = 0;
+    return TakeWhile([&](char c) {
+      if (c == '(') open++;
+      return c != ',' && (c != ')' || openLists == 0 || open-- > 0);
+    });
+  }
+
+  static std::string Decode(std::string_view value) {
+    return ReplaceAll(ReplaceAll(value, "_-COMMA-_", ","), "_-SEMI-_", ";");
+  }
+
+  int GetDateField() const {
+    if (const int field = fields.Numbers().dateTime; field >= 0) return field;
+    throw PlainError("This database has no dates to filter by");
+  }
+
+  FilterCondition MakeDuring(TimeRange time) const {
+    return {.kind = Kind::During, .field = GetDateField(), .time = time};
+  }
+
+  // --- Values
+
+  std::string ReadText() {
+    SkipBlanks();
+    const size_t start = cursor.position;
+    if (AtQuote()) {
+      if (std::optional<std::string> text = cursor.TakeQuotedText()) return std::move(*text);
+      RaiseSyntaxError(std::string("Missing closing ") + *cursor);
+    }
+    const std::string_view digits = TakeWhile([](char c) { return IsDigit(c) || c == '.'; });
+    if (digits.empty() || IsNameCharacter(*cursor)) Raise(start);
+    return std::string(digits);
+  }
+
+  TimeRange ReadTime() {
+    if (AtQuote()) return ReadPeriod(ReadText());
+    constexpr double farFromNow = 1e15;
+    const auto time = static_cast<int64_t>(std::clamp(ReadValue(), -farFromNow, farFromNow));
+    return {time, time};
+  }
+
+  double ReadValue() {
+    SkipBlanks();
+    const size_t start = cursor.position;
+    const double value = ReadSum();
+    if (!std::isfinite(value)) Raise(start);
+    return value;
+  }
+
+  double ReadSum() {
+    double sum = ReadProduct();
+    for (;;) {
+      if (Take("+")) {
+        sum += ReadProduct();
+      } else if (Take("-")) {
+        sum -= ReadProduct();
+      } else {
+        return sum;
+      }
+    }
+  }
+
+  double ReadProduct() {
+    double product = ReadFactor();
+    for (;;) {
+      if (Take("*")) {
+        product *= ReadFactor();
+      } else if (Take("/")) {
+        product /= ReadFactor();
+      } else {
+        return product;
+      }
+    }
+  }
+
+  double ReadFactor() {
+    if (Take("-")) return -Nested([&] { return ReadFactor(); });
+    if (Take("(")) {
+      const double sum = Nested([&] { return ReadSum(); });
+      Expect(")");
+      return sum;
+    }
+    if (TakeWord("now")) {
+      Expect("(");
+      Expect(")");
+      return static_cast<double>(now);
+    }
+    if (!IsDigit(*cursor) && *cursor != '.') Raise();
+    return ReadNumber(TakeWhile([](char c) { return IsNameCharacter(c) || c == '.'; }));
+  }
+
+  // --- Characters
+
+  void SkipBlanks() {
+    TakeWhile([](char c) { return c == ' ' || (c >= '\t' && c <= '\r'); });
+  }
+
+  template <class Belongs>
+  std::string_view TakeWhile(Belongs belongs) {
+    const size_t start = cursor.position;
+    while (!cursor.AtEnd() && belongs(*cursor)) cursor.Advance(1);
+    return cursor.text.substr(start, cursor.position - start);
+  }
+
+  std::string_view ReadName() { return TakeWhile(IsNameCharacter); }
+
+  // These pass blanks first.
+  bool Take(std::string_view sign) {
+    SkipBlanks();
+    return cursor.Take(sign);
+  }
+  bool TakeWord(std::string_view word) {
+    SkipBlanks();
+    return !IsNameCharacter(cursor[word.size()]) && cursor.Take(word);
+  }
+  bool AtQuote() {
+    SkipBlanks();
+    return *cursor == '\'' || *cursor == '"' || *cursor == '`';
+  }
+  void Expect(std::string_view sign) {
+    if (!Take(sign)) Raise();
+  }
+
+  template <class Read>
+  std::invoke_result_t<Read> Nested(Read read) {
+    constexpr int deepest = 200;
+    if (++depth > deepest) Raise();
+    auto result = read();
+    depth--;
+    return result;
+  }
+
+  // --- Errors
+
+  [[noreturn]] void Raise() {
+    SkipBlanks();
+    Raise(cursor.position);
+  }
+  [[noreturn]] void Raise(size_t position) {
+    if (position == cursor.text.size()) RaiseSyntaxError("Something is missing at its end");
+    RaiseSyntaxError("It makes no sense from here on: " + std::string(cursor.text.substr(position)));
+  }
+  [[noreturn]] void RaiseUnknown(std::string_view name) {
+    RaiseSyntaxError("unknown field '" + std::string(name) + "'");
+  }
+  [[noreturn]] void RaiseSyntaxError(const std::string& reason) {
+    throw Error("$lang_messages.ERROR_WRONG_FILTER", {cursor.text, "Syntax error: " + reason});
+  }
+  [[noreturn]] void RaiseMalformed(size_t start) {
+    const std::string_view rest = cursor.text.substr(start);
+    throw PlainError("Incorrect formatting in page descriptor: " + std::string(rest.substr(0, rest.find(','))));
+  }
+
   const DatabaseFieldSet& fields;
+  TextCursor cursor;
+  const int64_t now;
   const ItemNames names;
+  int openLists = 0;  // "(" whose ")" is still to come
+  int depth = 0;
 };
 
 }  // namespace
 
 std::optional<TimeRange> FindTimeOfDay(std::string_view text) {
-  auto read = [](std::string_view part) -> std::optional<TimeRange> {
-    const std::string time = CompleteDate(TrimTrailingWhitespace(TrimLeadingWhitespace(part)));
-    const int64_t first = ParseDateTimeToEpoch(time);
-    if (first <= 0) return {};
-    return TimeRange{first, first + GetDateBucketSeconds(time) - 1};
-  };
   const std::string typed = ReplaceAll(text, "\u2013", "-");  // as pages write it between two days
   const size_t dash = typed.find('-');
-  std::optional<TimeRange> time = read(std::string_view(typed).substr(0, dash));
-  if (!time) return {};
+  auto find = [](std::string_view part) { return FindDateItem(TrimTrailingWhitespace(TrimLeadingWhitespace(part))); };
+  const std::string first = find(std::string_view(typed).substr(0, dash));
+  if (first.empty()) return {};
+  TimeRange time = GetTimeOfItem(first);
   constexpr int secondsPerHour = 3600;
-  if (dash == typed.npos) return time->last - time->first < secondsPerHour ? time : std::nullopt;
-  const std::optional<TimeRange> other = read(std::string_view(typed).substr(dash + 1));
-  if (other) time->Include(*other);
-  return other ? time : std::nullopt;
+  if (dash == typed.npos) return time.last - time.first < secondsPerHour ? std::optional(time) : std::nullopt;
+  const std::string last = find(std::string_view(typed).substr(dash + 1));
+  if (last.empty()) return {};
+  time.Include(GetTimeOfItem(last));
+  return time;
 }
 
 FilterCondition ParseStatisticsFilter(Profile& profile, std::string_view text, int64_t now, ItemNames names) {
-  std::string expression = ParseFilterExpression(text, now);
-  if (expression.find_first_not_of(" \n\t()") == expression.npos) return {};
-  std::shared_ptr<const ParseTree> tree;
-  try {
-    tree = ParseInfixStatements(profile.GetContext(), expression, nullptr, FieldNames::Database);
-  } catch (const Error& error) {
-    const std::string reason =
-        GetErrorText(profile.GetContext(), error);  // behind its first line stands an excerpt of the filter
-    throw Error("$lang_messages.ERROR_WRONG_FILTER", {text, reason.substr(0, reason.find('\n'))});
-  }
-  return ConditionReader(profile, names).Read(*tree->root);
+  return FilterReader(profile.GetDatabaseFields(), text, now, names).Read();
 }
 
 FilterCondition MakeFilter(Profile& profile, const ReportView& view, const std::vector<std::string>& otherFilters) {

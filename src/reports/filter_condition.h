@@ -61,8 +61,9 @@ struct FilterCondition {
 // of the field with date and time stands for. Nothing for any other text.
 std::optional<TimeRange> FindTimeOfDay(std::string_view text);
 
-// Reads a filter: an expression such as (page within "/docs/") and not (host matches "*.org"), or a short form of
-// filter_text.h. An empty text is no restriction. Raises when it makes no sense. `now` is the time for "yesterday".
+// Reads a filter, such as (page within "/docs/") and not (host matches "*.org"), or
+// recentdays:7,singlefilter:page:/docs/. An empty text is no restriction. Raises when any of it makes no sense. `now`
+// is the time for "yesterday" and now().
 FilterCondition ParseStatisticsFilter(Profile& profile, std::string_view text, int64_t now,
                                       ItemNames names = ItemNames::Stored);
 

@@ -3,13 +3,13 @@
 #include <algorithm>
 
 #include "base/dates.h"
+#include "base/sstring.h"
 #include "config/database_fields.h"
 #include "config/labels.h"
 #include "config/log_fields.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "config/profile.h"
-#include "reports/filter_text.h"
 #include "reports/item_labels.h"
 #include "reports/time_axis.h"
 #include "script/interp/evaluate.h"
@@ -86,6 +86,10 @@ const char* GetOperator(Kind comparison) {
                                        : "<= ";
 }
 
+std::string QuoteInFilter(std::string_view value) {
+  return '"' + ReplaceAll(ReplaceAll(value, "\\", "\\\\"), "\"", "\\\"") + '"';
+}
+
 // A condition in the language of filters.
 class FilterWriter {
  public:
@@ -135,11 +139,12 @@ class FilterWriter {
     return text;
   }
 
-  // Comparisons have one end.
   std::string WriteTime(const FilterCondition& condition) const {
-    const bool hasBegin = condition.time.first != INT64_MIN;
-    return GetName(condition) + (hasBegin ? " >= " : " <= ") +
-           QuoteInFilter(hasBegin ? DescribeBegin(condition.time.first) : DescribeEnd(condition.time.last));
+    const std::string name = GetName(condition);
+    const std::string since = name + " >= " + QuoteInFilter(DescribeBegin(condition.time.first));
+    const std::string until = name + " <= " + QuoteInFilter(DescribeEnd(condition.time.last));
+    if (condition.time.last == INT64_MAX) return since;
+    return condition.time.first == INT64_MIN ? until : "(" + since + " and " + until + ")";
   }
 
   const DatabaseFieldSet& fields;
@@ -169,7 +174,7 @@ class FieldDescriber {
   std::string DescribeValues(const FilterCondition& condition) const {
     switch (condition.kind) {
       case Kind::Within:
-        return labels.GetLabel(condition.text);
+        return labels.GetShownLabel(condition.text);
       case Kind::During:
         return DescribeTime(condition.time);
       case Kind::Not:

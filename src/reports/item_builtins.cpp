@@ -30,7 +30,7 @@ Value DisplayFieldValue(Call& call) {
   if (!field.HasItemNums()) {
     return FormatByDisplayType(ctx, call.Text(1), OptionText(field.GetNode(), "display_format_type"));
   }
-  return ItemLabels(field, profile.GetLogFields().GetField(field.GetLogFieldNum())).GetLabel(call.Text(1));
+  return ItemLabels(field, profile.GetLogFields().GetField(field.GetLogFieldNum())).GetShownLabel(call.Text(1));
 }
 
 // What the filter at a path of the tree asks of a field: "Page: /docs/". Without a field, what is about no single one.
@@ -146,15 +146,15 @@ Value GetUniques(Call& call) {
 const BuiltinFamily itemBuiltins{
     {"display_field_value", DisplayFieldValue},
     {"display_statistics_filters", DisplayStatisticsFilters},
-    {"has_item", HasItem, Reach::Outside},
-    {"find_item", FindItem, Reach::Outside},
-    {"num_items", CountItems, Reach::Outside},
-    {"db_item_has_subitems", HasSubitems, Reach::Outside},
-    {"database_item_to_itemnum", GetItemNumber, Reach::Outside},
-    {"database_itemnum_to_item", GetItemText, Reach::Outside},
-    {"database_get_superitem", GetSuperitem, Reach::Outside},
-    {"get_db_field_hierarchy", GetFieldHierarchy, Reach::Outside},
-    {"uniques", GetUniques, Reach::Outside},
+    {"has_item", HasItem},
+    {"find_item", FindItem},
+    {"num_items", CountItems},
+    {"db_item_has_subitems", HasSubitems},
+    {"database_item_to_itemnum", GetItemNumber},
+    {"database_itemnum_to_item", GetItemText},
+    {"database_get_superitem", GetSuperitem},
+    {"get_db_field_hierarchy", GetFieldHierarchy},
+    {"uniques", GetUniques},
 };
 
 }  // namespace

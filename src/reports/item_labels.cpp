@@ -1,11 +1,15 @@
 #include "reports/item_labels.h"
 
+#include <algorithm>
+
 #include "config/config_node.h"
 #include "config/database_fields.h"
 #include "config/display_format.h"
 #include "config/log_fields.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
+#include "config/web_text.h"
+#include "logs/recognition/item_descriptions.h"
 
 namespace {
 
@@ -51,13 +55,26 @@ std::string ItemLabels::GetLabel(std::string_view item, std::string_view inside)
   return label + (label.empty() ? "" : " ") + std::string(name ? name->GetText() : "(default page)");
 }
 
-std::string ItemLabels::GetShortLabel(std::string_view item, std::string_view inside) const {
-  return Shorten(GetLabel(item, inside));
+std::string ItemLabels::GetShownLabel(std::string_view item, std::string_view inside) const {
+  return Show(GetLabel(item, inside));
 }
 
-std::string ItemLabels::GetShortSingleLabel(std::string_view item) const {
+std::string ItemLabels::GetShownSingleLabel(std::string_view item) const {
   std::string buffer;
-  return Shorten(std::string(GetSearchText(item, buffer)));
+  return Show(std::string(GetSearchText(item, buffer)));
+}
+
+bool ItemLabels::MayBeShownOtherwise(std::string_view searchText) {
+  return searchText.starts_with('(') || searchText.find('%') != searchText.npos;
+}
+
+std::string ItemLabels::Show(std::string label) const {
+  const ItemDescriptions& texts = GetItemDescriptions(ctx);
+  const sstring* unknown[] = {&texts.unknownOs,          &texts.unknownCountry, &texts.unknownRegion,
+                              &texts.unknownCity,        &texts.unknownDomain,  &texts.unknownIsp,
+                              &texts.unknownOrganization};
+  const bool isUnknown = std::ranges::any_of(unknown, [&](const sstring* text) { return *text == label; });
+  return isUnknown ? texts.unknownBrowser.c_str() : Shorten(DecodeLetters(label));
 }
 
 std::string_view ItemLabels::GetSearchText(std::string_view item, std::string& buffer) const {

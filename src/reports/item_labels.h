@@ -15,15 +15,20 @@ class ItemLabels {
 
   // Inside a level its own text is left out: "a.html" in "/docs/".
   std::string GetLabel(std::string_view item, std::string_view inside = "") const;
-  // For pages: of the long addresses that attacks send only the beginning.
-  std::string GetShortLabel(std::string_view item, std::string_view inside = "") const;
+  // As pages and mails show it: with the letters of an address that have escapes, and "(unknown)" for "(unknown city)",
+  // since the field is named beside it.
+  std::string GetShownLabel(std::string_view item, std::string_view inside = "") const;
   // The same where items stand without levels: "/docs/" needs no "(default page)" there.
-  std::string GetShortSingleLabel(std::string_view item) const;
+  std::string GetShownSingleLabel(std::string_view item) const;
+  // Whether that may differ from the search text below.
+  static bool MayBeShownOtherwise(std::string_view searchText);
   // The label without "(default page)": what people type to find the item. It lives as long as the item's text and
   // `buffer`.
   std::string_view GetSearchText(std::string_view item, std::string& buffer) const;
 
  private:
+  std::string Show(std::string label) const;
+
   RunContext& ctx;
   std::string displayType;
   std::string emptyLabel;  // for an entry without a value

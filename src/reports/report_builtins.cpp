@@ -129,10 +129,10 @@ Value WriteCsvTable(Call& call) {
 }
 
 const BuiltinFamily reportBuiltins{
-    {"query_db_calendar", QueryDbCalendar, Reach::Outside},
-    {"query_one_db_item", QueryOneDbItem, Reach::Outside},
-    {"write_csv_table", WriteCsvTable, Reach::Outside},
-    {"query_db_for_report", QueryDbForReport, Reach::Outside},
+    {"query_db_calendar", QueryDbCalendar},
+    {"query_one_db_item", QueryOneDbItem},
+    {"write_csv_table", WriteCsvTable},
+    {"query_db_for_report", QueryDbForReport},
 };
 
 }  // namespace

@@ -36,10 +36,10 @@ int ReportElement::FindColumn(std::string_view columnName) const {
   return found == columns.end() ? -1 : static_cast<int>(found - columns.begin());
 }
 
-// By default the largest numbers come first, but days in their order.
+// By default the largest numbers come first, and the newest days of sessions.
 void ReportElement::ReadOrder(std::string_view order) {
-  if (order.empty() && type == "sessions_overview") order = columns[0].name;
   largestFirst = order.empty() || order.starts_with('-');
+  if (order.empty() && type == "sessions_overview") order = columns[0].name;
   if (order.starts_with('-')) order.remove_prefix(1);
   sortColumn = FindColumn(order);
   if (sortColumn == -1) sortColumn = number;

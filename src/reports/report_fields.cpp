@@ -52,9 +52,14 @@ uint32_t ReportFields::FindTypedItem(int field, std::string_view text) {
   uint32_t similar = 0;
   for (uint32_t item = FieldItems::root + 1; item <= fieldItems.GetHighest(); item++) {
     std::string stored = fieldItems.GetText(item);
-    const std::string_view shown = fieldLabels.GetSearchText(stored, buffer);
-    if (EqualsIgnoreCase(shown, text)) return item;
-    if (similar == 0 && EqualsIgnoreCase(WithoutOuter(dividers, shown), WithoutOuter(dividers, text))) similar = item;
+    const std::string_view name = fieldLabels.GetSearchText(stored, buffer);
+    if (EqualsIgnoreCase(name, text)) return item;
+    const std::string shown = ItemLabels::MayBeShownOtherwise(name) ? fieldLabels.GetShownSingleLabel(stored) : "";
+    if (!shown.empty() && EqualsIgnoreCase(shown, text)) return item;
+    auto isSimilar = [&](std::string_view other) {
+      return EqualsIgnoreCase(WithoutOuter(dividers, other), WithoutOuter(dividers, text));
+    };
+    if (similar == 0 && (isSimilar(name) || (!shown.empty() && isSimilar(shown)))) similar = item;
   }
   return similar;
 }

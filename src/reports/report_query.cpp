@@ -117,5 +117,5 @@ void ReportQuery::WriteOverview(ConfigNode* result) {
     WriteNumberNode(totalNodes, numbers[i].name, totals->GetCell(0, i));
     WriteColumnNode(numberNodes, numbers[i]);
   }
-  if (graph) graph->WriteTo(AddSubnode(result, "graph"));
+  if (graph) graph->WriteTo(result);
 }

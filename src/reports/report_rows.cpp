@@ -70,7 +70,9 @@ ItemSet FindItemsWithWords(const FieldItems& items, const ItemLabels& labels, st
   std::string buffer;
   for (uint32_t item = FieldItems::root + 1; item <= items.GetHighest(); item++) {
     if (items.HasSubitems(item)) continue;
-    std::string text = ToSmallLetters(labels.GetSearchText(items.GetText(item), buffer));
+    const std::string stored = items.GetText(item);
+    std::string text = ToSmallLetters(labels.GetSearchText(stored, buffer));
+    if (ItemLabels::MayBeShownOtherwise(text)) text += ' ' + ToSmallLetters(labels.GetShownSingleLabel(stored));
     if (std::ranges::all_of(wanted, [&](const std::string& word) { return text.find(word) != text.npos; })) {
       found.Add(item);
     }

@@ -87,7 +87,7 @@ void SessionAnswer::WriteMore(ConfigNode* result) const {
   if (axis) {
     std::vector<ReportCell> numbers;
     for (uint64_t sessions : sessionsOfTimes) numbers.push_back(ReportCell::OfInt(static_cast<int64_t>(sessions)));
-    axis->WriteGraph(AddSubnode(result, "graph"), fields, "sessions", numbers);
+    axis->WriteGraph(result, fields, "sessions", numbers);
   }
   ConfigNode* hours = AddSubnode(result, "hours");
   for (int hour = 0; hour < 24; hour++) {

@@ -276,21 +276,21 @@ Value SumAndMaxTable(Call& call) {
 }
 
 const BuiltinFamily tableBuiltins{
-    {"create_table", CreateTable, Reach::Outside},
-    {"load_table", LoadTable, Reach::Outside},
-    {"unload_table", UnloadTable, Reach::Outside},
+    {"create_table", CreateTable},
+    {"load_table", LoadTable},
+    {"unload_table", UnloadTable},
     {"get_table_header", GetTableHeader},
     {"get_table_name", GetTableName},
     {"table_get_num_rows", GetNumRows},
     {"table_get_cell_value", GetCellValue},
-    {"table_set_cell_value", SetCellValue, Reach::Outside},
+    {"table_set_cell_value", SetCellValue},
     {"table_get_cell_string_value", GetCellText},
-    {"table_set_cell_string_value", SetCellText, Reach::Outside},
-    {"sort_table", SortTable, Reach::Outside},
-    {"ksql_query", RunKsqlQuery, Reach::Outside},
-    {"database_sql_query", RunKsqlQuery, Reach::Outside},
-    {"ksql_query_upload_to_database", UploadQuery, Reach::Outside},
-    {"sum_and_max_table", SumAndMaxTable, Reach::Outside},
+    {"table_set_cell_string_value", SetCellText},
+    {"sort_table", SortTable},
+    {"ksql_query", RunKsqlQuery},
+    {"database_sql_query", RunKsqlQuery},
+    {"ksql_query_upload_to_database", UploadQuery},
+    {"sum_and_max_table", SumAndMaxTable},
 };
 
 }  // namespace

@@ -58,6 +58,9 @@ std::string TimeAxis::GetItemText(int64_t time, Period period) {
 void TimeAxis::WriteGraph(ConfigNode* result, ReportFields& fields, std::string_view numberName,
                           const std::vector<ReportCell>& numbers) const {
   constexpr const char* periodNames[] = {"", "year", "month", "day", "hour"};
+  auto hasData = [](const ReportCell& number) { return number.AsFloat() != 0; };
+  if (period == Hour && std::ranges::count_if(numbers, hasData) < 2) return;
+  result = AddSubnode(result, "graph");
   AddSubnode(result, "number", numberName);
   AddSubnode(result, "period", periodNames[period]);
   auto isLess = [](const ReportCell& a, const ReportCell& b) { return a.AsFloat() < b.AsFloat(); };

@@ -33,8 +33,10 @@ class TimeAxis {
 
   // Writes a number for each of the times:
   //
-  //   number = "hits"  period = "day"  highest = 310  lowest = 0
-  //   points = { 0 = { item = "05/Mar/2024 __:__:__" label = "05/Mar/2024" number = 310 } ... }
+  //   graph = { number = "hits"  period = "day"  highest = 310  lowest = 0
+  //     points = { 0 = { item = "05/Mar/2024 __:__:__" label = "05/Mar/2024" number = 310 } ... } }
+  //
+  // Nothing where only one hour has data: a log of some minutes, or of dates alone, would be a single peak.
   void WriteGraph(ConfigNode* result, ReportFields& fields, std::string_view numberName,
                   const std::vector<ReportCell>& numbers) const;
 

@@ -43,7 +43,7 @@ Value SendImage(Call& call) {
 
 const BuiltinFamily pageBuiltins{
     {"address", Address},
-    {"send_file", SendFile, Reach::Outside},
+    {"send_file", SendFile},
     {"send_image", SendImage},
 };
 

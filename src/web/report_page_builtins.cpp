@@ -47,8 +47,8 @@ Value RaiseRetired(Call& call) {
 }
 
 const BuiltinFamily reportPageBuiltins{
-    {"fileref", FileRef, Reach::Outside},
-    {"image", Image, Reach::Outside},
+    {"fileref", FileRef},
+    {"image", Image},
     {"prepare_for_final_output", PrepareForFinalOutput},
     {"generate_report_id", GetReportId},
     {"cached_report_exists", HasNoReport},

@@ -103,12 +103,8 @@ Value IsUserAllowed(Call& call) {
 }
 
 const BuiltinFamily userBuiltins{
-    {"set_up", SetUpInstallation, Reach::Outside},
-    {"authenticate", AuthenticateUser, Reach::Outside},
-    {"logout", Logout, Reach::Outside},
-    {"set_password", ChangePassword, Reach::Outside},
-    {"save_user", SaveUserSettings, Reach::Outside},
-    {"delete_user", RemoveUser, Reach::Outside},
+    {"set_up", SetUpInstallation},    {"authenticate", AuthenticateUser}, {"logout", Logout},
+    {"set_password", ChangePassword}, {"save_user", SaveUserSettings},    {"delete_user", RemoveUser},
     {"is_allowed", IsUserAllowed},
 };
 

@@ -113,9 +113,9 @@ TEST_F(FieldsTest, FindsTheFieldsThatSessionsNeed) {
 
   const DatabaseFieldSet& set = GetDatabaseFieldSet(ctx);
   EXPECT_TRUE(set.AreSessionsPossible());
-  EXPECT_EQ(set.Numbers().dateTime, FindDatabaseField(ctx, "date_time"));
-  EXPECT_EQ(set.Numbers().sessionVisitorId, FindDatabaseField(ctx, "host"));
+  EXPECT_EQ(set.Numbers().dateTime, set.FindField("date_time"));
+  EXPECT_EQ(set.Numbers().sessionVisitorId, set.FindField("host"));
   EXPECT_EQ(set.Numbers().sessionPage, -1);
-  EXPECT_TRUE(set.IsSessionField(FindDatabaseField(ctx, "ssession_user")));
-  EXPECT_FALSE(set.IsSessionField(FindDatabaseField(ctx, "visitors")));
+  EXPECT_TRUE(set.IsSessionField(set.FindField("ssession_user")));
+  EXPECT_FALSE(set.IsSessionField(set.FindField("visitors")));
 }

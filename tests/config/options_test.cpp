@@ -112,6 +112,7 @@ TEST_F(OptionsTest, KnowsTheOptionsOfProfilesAndPreferences) {
   }
   EXPECT_THAT(Error({"-servr.port", "3"}), StartsWith("Unknown command line options: 'servr.port'"));
   EXPECT_THAT(Error({"-server.port", "many"}), StartsWith("The option 'server.port' needs a number, not 'many'"));
+  EXPECT_THAT(Error({"-server.port", "5.5"}), StartsWith("The option 'server.port' needs a whole number, not '5.5'"));
   EXPECT_THAT(Error({"-log", "x"}), StartsWith("'log' is a group of options. Name one of them, such as log.format"));
   state.profile = nullptr;
   EXPECT_THAT(Error({"-log.format.date_format", "1"}), testing::HasSubstr("name the profile with -p"));

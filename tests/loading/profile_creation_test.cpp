@@ -144,7 +144,8 @@ TEST_F(ProfileCreation, AFailureLeavesNothingBehind) {
            Case{"x", noLog, "", "No log format recognises"},
            Case{"x", sample, "apache_combined", "None of the first 5 lines of"},
            Case{"x", noLog, "w3c_extended", "The first lines of"},
-           Case{"x", installation.Path() + "empty.log", "", "The log source has no data"},
+           Case{"x", installation.Path() + "empty.log", "", "The log is still empty, so that nothing tells its format"},
+           Case{"x", installation.Path() + "empty.log", "csv", "The log is still empty, and this log format needs"},
        }) {
     try {
       CreateProfile(ctx, c.name, Answers(c.log, c.format));
@@ -421,6 +422,46 @@ TEST_F(ProfileCreation, LinesThatBeginWithADate) {
     EXPECT_EQ(OptionText(preview, "format"), "dated_lines") << c.line;
     EXPECT_EQ(OptionText(preview, "entries.0.date_time"), c.dateTime) << c.line;
     EXPECT_EQ(OptionText(preview, "entries.0.message"), c.message) << c.line;
+  }
+}
+
+// Logs are seldom of one kind throughout.
+TEST_F(ProfileCreation, TheFormatIsTheOneThatKnowsTheLines) {
+  const std::string nginx =
+      "2024/10/26 22:04:17 [error] 7#7: *5 open() failed, client: 10.0.0.1, server: a, request: \"GET /x HTTP/1.1\"\n";
+  const std::string ftpCommand = "Sat Oct 26 22:04:10 2024 [pid 3] FTP command: Client \"10.0.0.1\", \"PASV\"\n";
+  const struct {
+    std::string log;
+    const char* format;
+    const char* field;
+    const char* value;
+  } cases[] = {
+      {Repeat("2024/10/26 22:04:11 started\n", 6) + nginx + nginx + Repeat("2024/10/26 22:04:18 stopped\n", 6),
+       "dated_lines", "message", "started"},
+      {Repeat("[Oct 26 22:04:11] NOTICE[1] x: y\n", 40) + "Oct 26 22:04:41 host asterisk[7]: hello\n", "dated_lines",
+       "message", "NOTICE[1] x: y"},
+      {Repeat(ftpCommand, 40) + "Sat Oct 26 22:05:11 2024 [pid 3] [anna] OK DOWNLOAD: Client \"10.0.0.1\", \"/pub/a\", "
+                                "12 bytes, 12.00Kbyte/sec\n",
+       "vsftpd", "page", "/pub/a"},
+      // The site stands in the second column.
+      {"203.0.113.7 www.example.org - [05/Mar/2024:04:05:06 +0000] \"GET /a HTTP/1.1\" 200 18 \"-\" \"curl/7.88\"\n",
+       "apache_further", "page", "/a"},
+      {"{\"time\":\"2024-10-26T22:04:17Z\",\"host\":\"node7\",\"http_host\":\"shop.example.org\",\"url\":\"/"
+       "a\",\"status\":200}\n",
+       "json_access", "virtual_host", "shop.example.org"},
+      {"{\"time\":\"2024-10-26T22:04:17Z\",\"domain\":\"shop.example.org\",\"path\":\"/a\",\"status\":200}\n",
+       "json_access", "page", "/a"},
+      {"Jun 14 15:16:01 srv sendmail[12]: x5EFG1aa: ruleset=check_rcpt, arg1=<ben@example.org>, relay=[203.0.113.9], "
+       "reject=553 5.3.0 <ben@example.org>... Spam refused\n",
+       "postfix", "reason", "Spam refused"},
+  };
+  for (const auto& c : cases) {
+    installation.Write("some.log", c.log);
+    Answers(installation.Path() + "some.log");
+    GetCompiledCode(ctx, "preview_profile('volatile.new_profile', 'volatile.preview')");
+    ConfigNode* preview = state.volatileNode->FindSubnode("preview");
+    EXPECT_EQ(OptionText(preview, "format"), c.format) << c.log;
+    EXPECT_EQ(OptionText(preview, std::string("entries.0.") + c.field), c.value) << c.log;
   }
 }
 

@@ -138,6 +138,15 @@ TEST_F(NewProfileTest, AFormatStringSaysWhatTheColumnsAre) {
   }
 }
 
+// What nginx calls its log_format stands in other words.
+TEST_F(NewProfileTest, TheLogFormatOfNginxIsExplained) {
+  WriteFile("custom.log", "203.0.113.7 512\n");
+  const RunResult run = Run({"-a", "new_profile", "-name", "nginx", "-log", logAnalysisInfo + "custom.log",
+                             "-log_format_string", "log_format main '$remote_addr $body_bytes_sent';"});
+  EXPECT_EQ(run.status, 255);
+  EXPECT_THAT(run.errors, HasSubstr("%h for $remote_addr"));
+}
+
 // The W3C format has seconds for the time that a request took, and IIS writes milliseconds.
 TEST_F(NewProfileTest, TheTimeOfRequestsHasOneUnit) {
   for (const auto& [name, time] : {std::pair("cloud", "0.25"), std::pair("iis", "250")}) {
@@ -159,6 +168,30 @@ TEST_F(NewProfileTest, ColumnsOfTablesMayHaveAnyName) {
   EXPECT_THAT(Output({"-p", "odd", "-a", "process_logs"}), HasSubstr(",first,second,third,fourth,"));
   const std::string table = Output({"-p", "odd", "-a", "export_csv_table", "-rn", "log_entries"});
   for (const char* text : {"first", "second", "third", "fourth"}) EXPECT_THAT(table, HasSubstr(text));
+}
+
+// A server that was just set up has written nothing yet.
+TEST_F(NewProfileTest, TheLogMayBeEmptyUntilItsFirstEntryComes) {
+  const std::string log = logAnalysisInfo + "new.log";
+  WriteFile("new.log", "");
+  Output({"-a", "new_profile", "-name", "new", "-log", log, "-format", "apache_common"});
+  Output({"-p", "new", "-a", "update_database"});
+  Output({"-p", "new", "-a", "build_database"});
+  Output({"-p", "new", "-a", "update_database"});
+  WriteFile("new.log", "10.0.0.1 - - [05/Mar/2024:04:05:06 +0000] \"GET /a.html HTTP/1.1\" 200 512\n");
+  Output({"-p", "new", "-a", "update_database"});
+  EXPECT_THAT(Output({"-p", "new", "-a", "print_items", "-fn", "page"}), HasSubstr("/a.html"));
+  std::filesystem::remove(log);
+  EXPECT_EQ(Run({"-p", "new", "-a", "build_database"}).status, 255);
+}
+
+// Whatever wrote them; a log may mix both.
+TEST_F(NewProfileTest, TextsThatAreNoUTF8AreReadAsWindowsWritesThem) {
+  WriteFile("mixed.log", "2024-03-05 10:11:12 M\xFCnchen \x80\n2024-03-05 10:11:13 K\xC3\xB6ln\n");
+  Output({"-a", "new_profile", "-name", "mixed", "-log", logAnalysisInfo + "mixed.log"});
+  Output({"-p", "mixed", "-a", "build_database"});
+  EXPECT_THAT(Output({"-p", "mixed", "-a", "print_items", "-fn", "message"}),
+              AllOf(HasSubstr("München €"), HasSubstr("Köln")));
 }
 
 TEST_F(NewProfileTest, NamesOfLogFilesAreData) {

@@ -111,7 +111,7 @@ TEST_F(ReportPagesTest, ShowWhatTheAddressSays) {
       {"&d=2024-02-01~2024-02-31", "No data for 01/Feb/2024 – 29/Feb/2024"},
       {"&r=page&find=garden", "Nothing here has garden in its name"},
       {"&f=gone~in~a", "Show the report without filters"},
-      {"&r=page", ">/&lt;b&gt;&#123;=volatile.k=}&#36;lang_stats</a>"},
+      {"&r=page", ">/&lt;b&gt;&#123;<wbr>=volatile<wbr>.k<wbr>=}&#36;lang<wbr>_stats</a>"},
   };
   for (const Case& c : cases)
     EXPECT_THAT(Page(std::string("/?dp=report&p=web") + c.address), HasSubstr(c.text)) << c.address;
@@ -154,7 +154,7 @@ TEST_F(ReportPagesTest, ReportsOfOnesOwnMayHaveSeveralTables) {
   EXPECT_THAT(Page("/?dp=report&p=Site-2&r=mine"), HasSubstr("This profile has no data yet."));
   EXPECT_THAT(Page("/?dp=report&p=web&r=mine&s=page"),
               AllOf(HasSubstr(">/docs/</a>"), HasSubstr("Who came</h2>"), HasSubstr(">10.0.0.1</a>")));
-  EXPECT_THAT(Page("/?dp=report&p=web"), AllOf(HasSubstr(">What we said</h2>"), HasSubstr(">404</a>")));
+  EXPECT_THAT(Page("/?dp=report&p=web"), AllOf(HasSubstr(">What we said</h2>"), HasSubstr(">200</a>")));
   const std::string tables = logAnalysisInfo + "mine.csv";
   EXPECT_EQ(Output({"-p", "web", "-a", "export_csv_table", "-rn", "mine", "-of", tables}), "");
   EXPECT_THAT(ReadFile("mine.csv"), AllOf(HasSubstr("/docs/"), HasSubstr("10.0.0.1")));
@@ -171,12 +171,29 @@ TEST_F(ReportPagesTest, LogsWithoutDatesHaveReports) {
 }
 
 TEST_F(ReportPagesTest, GraphsKeepTheDecimalsOfSmallNumbers) {
-  WriteFile("mail.log",
-            "Mar  1 10:00:00 mx postfix/smtp[1]: A1B2C3D4E5: to=<a@example.com>, relay=mx.example.com[192.0.2.1]:25, "
-            "delay=1.98, delays=0.1/0/0.2/1.68, dsn=2.0.0, status=sent (250 2.0.0 Ok)\n");
+  const std::string sent =
+      ":00:00 mx postfix/smtp[1]: A1B2C3D4E5: to=<a@example.com>, relay=mx.example.com[192.0.2.1]:25, "
+      "delay=1.98, delays=0.1/0/0.2/1.68, dsn=2.0.0, status=sent (250 2.0.0 Ok)\n";
+  WriteFile("mail.log", "Mar  1 10" + sent + "Mar  1 11" + sent);
   Output({"-a", "new_profile", "-name", "mail", "-log", logAnalysisInfo + "mail.log"});
   Output({"-p", "mail", "-a", "build_database"});
   EXPECT_THAT(Page("/?dp=report&p=mail&n=delay"), HasSubstr(".1-98.")) << "in the address of the picture";
+}
+
+TEST_F(ReportPagesTest, PagesShowAndFindTheLettersOfAddresses) {
+  WriteFile("cafe.log",
+            "10.0.0.1 - - [01/Mar/2024:10:00:00 +0000] \"GET /caf%C3%A9.html HTTP/1.1\" 200 1\n"
+            "10.0.0.1 - - [01/Mar/2024:10:00:00 +0000] \"GET /tea.html HTTP/1.1\" 200 1\n");
+  Output({"-a", "new_profile", "-name", "cafe", "-log", logAnalysisInfo + "cafe.log"});
+  Output({"-p", "cafe", "-a", "build_database"});
+  const std::string report = "/?dp=report&p=cafe";
+  const std::string link = "f=page~in~/caf%25C3%25A9.html";
+  EXPECT_THAT(Page(report), AllOf(HasSubstr(link + "\">/caf\u00e9.html</a>"), Not(HasSubstr("<picture>"))));
+  for (const char* typed : {"CAF%C3%A9", "caf%25c3%25a9"}) {
+    EXPECT_THAT(Page(report + "&r=page&find=" + typed), HasSubstr("1 of 2 pages")) << typed;
+  }
+  EXPECT_THAT(browser->Get(report + "&f=page~is~caf%C3%A9.html").Header("Location"), HasSubstr(link));
+  EXPECT_THAT(Page(report + "&r=page&as=csv"), HasSubstr("/caf%C3%A9.html"));
 }
 
 TEST_F(ReportPagesTest, TypedFiltersBecomeWhatIsMeant) {
@@ -267,6 +284,9 @@ TEST_F(ReportPagesTest, AProfileIsMadeChangedAndDeletedInTheBrowser) {
   EXPECT_THAT(settings, HasSubstr("page_views = 0"));
   EXPECT_THAT(browser->Post("/?dp=settings&p=shop", "label=Wrong&new_filter=hits+%3D").body,
               HasSubstr("&quot;Another filter&quot; cannot be used. Syntax error"));
+  EXPECT_THAT(browser->Post("/?dp=settings&p=shop", "label=Wrong&new_filter=hostname").body,
+              AllOf(HasSubstr("&quot;Another filter&quot; would do nothing"),
+                    HasSubstr("aria-describedby=\"wrong_new_filter\"")));
   EXPECT_THAT(browser
                   ->Post("/?dp=settings&p=shop", "label=Wrong&database_DOT_options_DOT_server_DOT_database_directory=" +
                                                      logAnalysisInfo + "Databases/web")
@@ -275,12 +295,24 @@ TEST_F(ReportPagesTest, AProfileIsMadeChangedAndDeletedInTheBrowser) {
   EXPECT_THAT(ReadFile("profiles/shop.cfg"), Not(HasSubstr("Wrong")));
   const HttpResponse saved = browser->Post("/?dp=settings&p=shop", "label=Garden&new_filter=hits+%3D+2%3B");
   ASSERT_EQ(saved.status, 303) << saved.body;
+  EXPECT_THAT(Page("/" + saved.Header("Location")), HasSubstr("To bring it to all entries"));
   EXPECT_THAT(Page("/"), HasSubstr("<b>Garden</b>"));
   EXPECT_THAT(ReadFile("profiles/shop.cfg"), HasSubstr("hits = 2;"));
 
   EXPECT_EQ(browser->Post("/?dp=settings&p=shop", "delete=true").status, 303);
   EXPECT_FALSE(Exists("profiles/shop.cfg"));
   EXPECT_FALSE(Exists("Databases/shop"));
+}
+
+TEST_F(ReportPagesTest, NothingTypedForANewProfileIsLost) {
+  EXPECT_THAT(Page("/?dp=new_profile"), HasSubstr("<summary>Merge profiles instead</summary>"));
+  const HttpResponse merged = browser->Post("/?dp=new_profile", "path=/typed.log&profile_name=Both&merge=build");
+  EXPECT_THAT(merged.body, AllOf(HasSubstr("name at least one"), HasSubstr("<details open>"),
+                                 HasSubstr("value=\"/typed.log\""), HasSubstr("value=\"Both\"")));
+  // Another log is looked at before it becomes a profile.
+  const HttpResponse other = browser->Post(
+      "/?dp=new_profile", "seen_path=/var/log/&path=" + logAnalysisInfo + "web.log&profile_name=Mine&build=true");
+  EXPECT_THAT(other.body, AllOf(HasSubstr("<td>/docs/a.html</td>"), HasSubstr("value=\"Mine\"")));
 }
 
 TEST_F(ReportPagesTest, LogsAreAddedChangedAndLeftOut) {

@@ -316,7 +316,7 @@ TEST_P(ReportsOfAnyDatabaseTest, SessionsCountWithAllTheirPages) {
     const char* settings;
     const char* rows;
   } cases[] = {
-      {"sessions_overview", "", "01/Mar/2024 1 1 4 3000 \n02/Mar/2024 1 1 1 0 \nof 2"},
+      {"sessions_overview", "", "02/Mar/2024 1 1 1 0 \n01/Mar/2024 1 1 4 3000 \nof 2"},
       {"entry_pages", "", "/a 1 2 \n/b 1 2 \nof 2"},
       {"exit_pages", "", "/a 1 2 \n/b 1 2 \nof 2"},
       {"individual_sessions", "", "10.0.0.2 1 0 \n10.0.0.1 4 3000 \nof 2"},

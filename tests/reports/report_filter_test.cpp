@@ -1,4 +1,3 @@
-#include "reports/filter_text.h"
 #include "reports/log_entries_fixture.h"
 #include "reports/resolved_filter.h"
 
@@ -79,6 +78,19 @@ TEST_F(ReportFilterTest, LetsThroughWhatItsTextSays) {
       {"yesterday", "7"},
       {"lastmonth", "01234567"},
       {"page within '/yesterday,lastmonth'", ""},
+      {" () ", "0123456789"},
+      // Short forms are conditions like others
+      {"recentdays:2 and page within '/shop/'", "9"},
+      {"page within '/shop/', recentdays:2", "9"},
+      {"not recentdays:2", "0123456"},
+      {"lastmonth and page within '/docs/'", "12347"},
+      {"page within '/docs/' and (yesterday or hits > 1)", "47"},
+      {"daterange:05/Mar/2024-06/Mar/2024 and (singlefilter:page:/docs/) and hits > 1", "4"},
+      {"(singlefilter:hostname:(empty))", "8"},
+      // Sums
+      {"date_time < now() - 86400", "01234567"},
+      {"date_time < now() - (26 * (3600 + 1 - 1))", "0123456"},
+      {"hits > -1 + 4 / 2 and size >= '10'", "7"},
   };
   for (auto& c : cases) EXPECT_EQ(Filter(c.text), c.entries) << c.text;
 }
@@ -88,7 +100,7 @@ TEST_F(ReportFilterTest, RefusesWhatMakesNoSense) {
     const char* text;
     const char* error;
   } cases[] = {
-      {"page", "Unknown statistics filter type database_field_value"},
+      {"page", "$lang_messages.ERROR_WRONG_FILTER"},
       {"'x' within 'y'", "In a filter the name of a database field stands to the left"},
       {"hits within '1'", "The field hits holds numbers"},
       {"page > 5", "Error in statistics filter: numerical comparisons are supported only"},
@@ -98,9 +110,35 @@ TEST_F(ReportFilterTest, RefusesWhatMakesNoSense) {
       {"singlefilter:page within \"\" or page:/a/", "Incorrect formatting in page descriptor"},
       {"daterange:05/Mar/2024", "Incorrect formatting in page descriptor: daterange:05/Mar/2024"},
       {"recentdays:0", "$lang_messages.ERROR_RECENTDAYS_INVALID"},
+      // What is not understood lets nothing through
+      {"page within '/a' and", "$lang_messages.ERROR_WRONG_FILTER"},
+      {"page within '/a", "$lang_messages.ERROR_WRONG_FILTER"},
+      {"page within '/a' size > 1", "$lang_messages.ERROR_WRONG_FILTER"},
+      {"page within '/a' # more", "$lang_messages.ERROR_WRONG_FILTER"},
+      {"page within '/a')", "$lang_messages.ERROR_WRONG_FILTER"},
+      {"recentdays:30days", "$lang_messages.ERROR_WRONG_FILTER"},
+      {"incremental,lastmonthly", "$lang_messages.ERROR_WRONG_FILTER"},
+      {"date_time >= '01/Dez/2026'", "'01/Dez/2026' is no date"},
+      {"date_time within '99/Dec/2026'", "'99/Dec/2026' is no date"},
+      {"daterange:31/Feb/2026-01/Mar/2026", "'31/Feb/2026' is no date"},
+      {"session start '05/___/2026'", "'05/___/2026' is no date"},
+      {"size > '5MB'", "'5MB' is no number"},
+      {"size > '1,000'", "'1,000' is no number"},
+      {"size > ''", "'' is no number"},
+      {"size > 1 / 0", "$lang_messages.ERROR_WRONG_FILTER"},
+      // A filter is no script
+      {"page within lowercase('/A')", "$lang_messages.ERROR_WRONG_FILTER"},
+      {"page within users.admin.password_hash", "$lang_messages.ERROR_WRONG_FILTER"},
+      {"page within expand(\"{= write_file('x', 'y') =}\")", "$lang_messages.ERROR_WRONG_FILTER"},
+      {"size > (volatile.y = 1)", "$lang_messages.ERROR_WRONG_FILTER"},
   };
   for (auto& c : cases) {
     std::string error = ErrorOf([&] { Filter(c.text); });
-    EXPECT_EQ(error.substr(0, std::string_view(c.error).size()), c.error);
+    EXPECT_EQ(error.substr(0, std::string_view(c.error).size()), c.error) << c.text;
+  }
+  for (const char* opening : {"(", "!", "not ", "size > -", "size > ("}) {
+    std::string text;
+    for (int i = 0; i < 300'000; i++) text += i == 0 ? opening : std::string(1, std::string_view(opening).back());
+    EXPECT_NE(ErrorOf([&] { Filter(text); }), "") << opening;
   }
 }

@@ -44,11 +44,12 @@ std::vector<DateForm> GetDateForms(bool isNamed) {
       "([A-Z][a-z]+,? +)?([12][0-9][0-9][0-9][-/.][0-9A-Za-z]+[-/.][0-9]+|"
       "[0-9]+[-/.][0-9A-Za-z]+[-/.][12][0-9][0-9][0-9]|[0-9]+/[0-9]+/[0-9][0-9]|"
       "[0-9]+[- ][A-Z][a-z]+[- ][0-9]+|[A-Z][a-z]+ [0-9]+,? [12][0-9][0-9][0-9])";
-  const std::string withoutYear = "([A-Z][a-z][a-z] +[0-9]+|[0-9]+[-/][0-9]+)";
+  const std::string withoutYear = "(Jan|Feb|Mar|Apr|May|Jun|Jul|Aug|Sep|Oct|Nov|Dec) +[0-9]+";
   const std::string packed = "[12][0-9][0-9][0-9](0[1-9]|1[0-2])(0[1-9]|[12][0-9]|3[01])";
-  const DateForm full = {CompileRegexp("^(" + date + "|" + withoutYear + "|" + packed + ")[T, :]+[0-9]+:[0-9]+"), true,
-                         "auto"};
-  const DateForm day = {CompileRegexp("^" + date + "$"), false, "auto"};
+  const DateForm full = {
+      CompileRegexp("^(" + date + "|" + withoutYear + "|[0-9]+[-/][0-9]+|" + packed + ")[T, :@]+[0-9]+:[0-9]+"), true,
+      "auto"};
+  const DateForm day = {CompileRegexp("^(" + date + "|" + withoutYear + ")$"), false, "auto"};
   // Seconds or milliseconds since 1970, from 2008 on: shorter numbers may count anything.
   const DateForm epoch = {CompileRegexp("^1[2-9][0-9]{8}([0-9]{3}|[.][0-9]+)?$"), true, "seconds_since_jan1_1970"};
   const DateForm packedDay = {CompileRegexp("^" + packed + "$"), false, "auto"};
@@ -65,29 +66,28 @@ const ColumnValues* FindColumn(const std::vector<ColumnValues>& columns, const R
   return found == columns.end() ? nullptr : &*found;
 }
 
+struct DateColumn {
+  std::string field;  // empty: there is none
+  DateForm form = {Regexp(), true, "auto"};
+};
+
 // Of several, one whose name says so comes first.
-void NoteDateColumns(ConfigNode* profile, const std::vector<ColumnValues>& columns) {
-  const Regexp time =
-      CompileRegexp("^([01]?[0-9]|2[0-3]):[0-5][0-9](:[0-5][0-9]([.,][0-9]+)?)?( ?[AaPp][.]?[Mm][.]?)?$");
-  const ColumnValues* dates = nullptr;
-  const ColumnValues* times = nullptr;
-  bool lacksTime = false;
+DateColumn FindDates(const std::vector<ColumnValues>& columns) {
   for (const bool isNamed : {true, false}) {
     for (const DateForm& form : GetDateForms(isNamed)) {
-      if (!dates) dates = FindColumn(columns, form.expression, isNamed);
-      if (!dates) continue;
-      SetNodeString(profile, "log.format.date_format", form.layout);
-      SetNodeString(profile, "log.format.time_format", form.layout);
-      lacksTime = !form.hasTime;
-      break;
+      if (const ColumnValues* column = FindColumn(columns, form.expression, isNamed)) return {column->field, form};
     }
-    if (dates) break;
   }
+  return {};
+}
+
+std::string FindTimes(const std::vector<ColumnValues>& columns) {
+  const Regexp time =
+      CompileRegexp("^([01]?[0-9]|2[0-3]):[0-5][0-9](:[0-5][0-9]([.,][0-9]+)?)?( ?[AaPp][.]?[Mm][.]?)?$");
   for (const bool isNamed : {true, false}) {
-    if (lacksTime && !times) times = FindColumn(columns, time, isNamed);
+    if (const ColumnValues* column = FindColumn(columns, time, isNamed)) return column->field;
   }
-  SetNodeString(profile, "log.format.date_column", dates ? dates->field : "");
-  SetNodeString(profile, "log.format.time_column", times ? times->field : "");
+  return "";
 }
 
 // A number that is offered. The column stays one of texts until somebody chooses it.
@@ -129,7 +129,11 @@ void DecideColumns(ConfigNode* profile, const std::vector<ColumnValues>& columns
     texts.push_back(column);
     fields->DeleteSubnode(field);
   }
-  NoteDateColumns(profile, texts);
+  const DateColumn dates = FindDates(texts);
+  SetNodeString(profile, "log.format.date_column", dates.field);
+  SetNodeString(profile, "log.format.time_column", dates.form.hasTime ? "" : FindTimes(texts));
+  SetNodeString(profile, "log.format.date_format", dates.form.layout);
+  SetNodeString(profile, "log.format.time_format", dates.form.layout);
 }
 
 void OfferNumbers(ConfigNode* profile, const std::vector<ColumnValues>& columns, bool ofAnyName) {

@@ -120,10 +120,10 @@ static Value CheckLogFilter(Call& call) {
 }
 
 static const BuiltinFamily profileBuiltins{
-    {"create_merged_profile", CreateMergedProfileBuiltin, Reach::Outside},
-    {"create_profile", CreateProfileBuiltin, Reach::Outside},
-    {"preview_profile", PreviewProfileBuiltin, Reach::Outside},
-    {"autodetect_log_format", AutodetectLogFormat, Reach::Outside},
+    {"create_merged_profile", CreateMergedProfileBuiltin},
+    {"create_profile", CreateProfileBuiltin},
+    {"preview_profile", PreviewProfileBuiltin},
+    {"autodetect_log_format", AutodetectLogFormat},
     {"check_log_filter", CheckLogFilter},
-    {"split_log_address", SplitAddress, Reach::Outside},
+    {"split_log_address", SplitAddress},
 };

@@ -237,8 +237,8 @@ Draft MakeDraft(RunContext& ctx, const std::string& name, ConfigNode* answers, c
 }
 
 // Whether the format reads what one may expect of it: all lines of a sample are hardly ever entries.
-bool KnowsLog(const DetectedFormat& format, const LineCounts& counts) {
-  return format.sharesLog || 3 * (counts.accepted + counts.collected) >= counts.lines - counts.headers;
+bool KnowsLog(ConfigNode* profile, const LineCounts& counts) {
+  return SharesLog(profile) || 3 * (counts.accepted + counts.collected) >= counts.lines - counts.headers;
 }
 
 // Several formats may recognise a log; the first that can read it is taken. Where it knows few lines, those that know
@@ -254,7 +254,7 @@ Draft MakeBestDraft(RunContext& ctx, const std::string& name, ConfigNode* answer
       Draft draft = MakeDraft(ctx, name, answers, sample, format);
       const LineCounts& counts = draft.trial.counts;
       if (draft.trial.ShowsWrongFormat() || (best && counts.accepted <= mostRead)) continue;
-      if (KnowsLog(format, counts)) return draft;
+      if (KnowsLog(draft.profile->node, counts)) return draft;
       best = &format;
       mostRead = counts.accepted;
     } catch (const Error&) {
@@ -278,7 +278,7 @@ bool HasEpochSeconds(ConfigNode* profile, const LogSample& sample) {
   if (OptionText(profile, "log.format.date_format").starts_with("seconds_since")) return true;
   const Regexp secondsInObject =
       CompileRegexp("^[^\"]*[{].*\": *\"?1[0-9][0-9][0-9][0-9][0-9][0-9][0-9][0-9][0-9]([.][0-9]+)?[\",}]");
-  return OptionText(profile, "log.format.server_type") == "web_server" &&
+  return OptionText(profile, "log.format.server_type") == "web_server" && !sample.files.empty() &&
          secondsInObject.Matches(sample.files[0].lines[0]);
 }
 

@@ -4,6 +4,7 @@
 #include <string>
 
 #include "base/errors.h"
+#include "base/regexp.h"
 #include "config/cfg_reader.h"
 #include "config/log_fields.h"
 #include "config/node_access.h"
@@ -75,9 +76,15 @@ std::string_view FindFormatOfDirective(std::string_view text) {
   return last == first ? text : text.substr(first + 1, last - first - 1);
 }
 
+// nginx has a directive and codes of its own: log_format main '$remote_addr - ...';
+bool IsFormatOfNginx(std::string_view text) {
+  return !Contains(text, '%') && CompileRegexp("[$][{]?[a-z]").Matches(text);
+}
+
 void ReadFormatString(FormatFields& fields, ConfigNode* answers) {
   const std::string_view format = OptionText(answers, "log_format");
   const std::string text(FindFormatOfDirective(OptionText(answers, "log_format_string")));
+  if (IsFormatOfNginx(text)) throw Error("$lang_messages.ERROR_LOG_FORMAT_OF_NGINX");
   if (!text.empty()) {
     (format == proxyCustom ? SpaceFormatCodesToRegexp : FormatCodesToRegexp)(fields, text.c_str());
     FeedReportedFields(fields);
@@ -109,6 +116,7 @@ std::vector<std::string> GetLinesOfLastHeader(const LogSample& sample, bool isCs
 
 // What the names of the columns leave open, their values tell.
 void ReadColumns(FormatFields& fields, LogSample& sample) {
+  if (sample.files.empty()) return;
   ConfigNode* profile = fields.profile;
   const bool isCsv = OptionText(profile, "log.miscellaneous.log_data_type") == "csv";
   if (isCsv) {
@@ -141,6 +149,7 @@ void CheckHasColumns(Profile& profile, const LogSample& sample) {
   for (size_t i = 0; i < fields.GetNumFields(); i++) {
     if (fields.GetField(i).HasColumn()) return;
   }
+  if (sample.files.empty()) throw Error("$lang_messages.ERROR_COLUMNS_OF_EMPTY_LOG");
   throw Error("$lang_messages.ERROR_NO_COLUMNS_IN_LOG", {sample.files[0].pathname});
 }
 
@@ -153,6 +162,7 @@ std::vector<DetectedFormat> FindFormatsToTry(RunContext& ctx, ConfigNode* answer
     SetNodeString(answers, "log_format", apacheCustom);
     return {};
   }
+  if (sample.files.empty()) throw Error("$lang_messages.ERROR_FORMAT_OF_EMPTY_LOG");
   std::vector<DetectedFormat> formats = FindAllFormats(ctx, sample);
   if (formats.empty()) {
     throw Error("$lang_messages.ERROR_LOG_FORMAT_NOT_DETECTED", {sample.files[0].pathname, ListFormatNames(ctx)});

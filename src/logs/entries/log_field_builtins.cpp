@@ -66,11 +66,9 @@ Value ConvertFieldMap(Call& call) {
 }
 
 const BuiltinFamily logFieldBuiltins{
-    {"get_log_field", GetLogField},
-    {"set_log_field", SetLogField},
-    {"current_log_line", CurrentLogLine},
-    {"current_log_pathname", CurrentLogPathname},
-    {"convert_field_map", ConvertFieldMap, Reach::Outside},
+    {"get_log_field", GetLogField},         {"set_log_field", SetLogField},
+    {"current_log_line", CurrentLogLine},   {"current_log_pathname", CurrentLogPathname},
+    {"convert_field_map", ConvertFieldMap},
 };
 
 }  // namespace

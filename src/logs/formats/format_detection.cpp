@@ -13,7 +13,6 @@
 namespace {
 
 constexpr int defaultLineCount = 10;
-constexpr int lineCountOfSharedLogs = 50;  // among which one of each program will be
 
 struct FormatRule {
   DetectedFormat format;
@@ -38,7 +37,6 @@ FormatRule ReadRule(ConfigNode* node) {
   rule.format.isLast = OptionBool(node, "log.format.autodetect_last", false);
   rule.lineCount = GetLineCount(node);
   rule.format.isGeneric = IsGeneric(node);
-  rule.format.sharesLog = SharesLog(node);
 
   if (ConfigNode* expression = node->GetSubnodeByPath("log.format.autodetect_regular_expression")) {
     rule.expression = CompileRegexp(expression->GetStringValue());
@@ -113,7 +111,8 @@ std::vector<DetectedFormat> FindFormats(RunContext& ctx, const LogSample& sample
 }  // namespace
 
 bool SharesLog(ConfigNode* format) {
-  return GetLineCount(format) >= lineCountOfSharedLogs && !IsGeneric(format);
+  constexpr int linesOfManyPrograms = 50;
+  return GetLineCount(format) >= linesOfManyPrograms && !IsGeneric(format);
 }
 
 int GetFormatDetectionLineLimit(RunContext& ctx) {

@@ -21,7 +21,6 @@ struct DetectedFormat {
   bool isGeneric = false;     // "(Generic)" in its name or label: gives way to formats that know more
   bool ships = false;         // with the program
   bool isLast = false;        // knows the logs of many programs, also such that others know better
-  bool sharesLog = false;     // with other programs, so that it may know few of the lines
   std::vector<size_t> files;  // of the sample, in which it recognised a line
   double weight = 0;          // the lines that it recognised, each counted as much as its file is large
 };

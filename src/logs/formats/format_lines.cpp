@@ -286,6 +286,10 @@ class HeaderLine {
       if (string_view(known.type).starts_with("date")) hasDate = true;
       return Add(known.field ? known.field : name, known.type, known.layout, column);
     }
+    AddText(name, column);
+  }
+
+  void AddText(string_view name, int column) {
     std::string cleaned(name);
     std::erase_if(cleaned, [](char c) { return c == '"' || c == '%' || c == '\''; });
     if (!cleaned.empty() && cleaned != "-") Add(cleaned, "flat", flat, column);
@@ -302,7 +306,7 @@ class HeaderLine {
         return Add(field, known->type, known->layout, column);
       }
     }
-    Add(heading, "flat", flat, column);
+    AddText(heading, column);
   }
 
   // A column whose values have a form of their own. Null also for dates and times.

@@ -51,7 +51,9 @@ LogSample ReadLogSample(ConfigNode* sources, size_t lineCount) {
   auto source = CreateLogSourcesFromNode(nullptr, sources, ReadMode::Sample);
   LogDataReader reader(*source);
   LogSample sample;
+  bool hasFile = false;  // empty or not
   while (sample.files.size() < mostFiles && reader.NextFile()) {
+    hasFile = true;
     std::string data = ReadBeginning(reader, *source, lineCount);
     if (data.empty()) continue;
     uint64_t size = std::max<uint64_t>(source->GetFileSize(), data.size());
@@ -61,7 +63,7 @@ LogSample ReadLogSample(ConfigNode* sources, size_t lineCount) {
   }
   if (sample.files.empty()) {
     CheckMissingLogSources(ctx);
-    throw Error("$lang_messages.ERROR_NO_DATA_IN_LOG_SOURCE", {source->GetReadingMessage()});
+    if (!hasFile) throw Error("$lang_messages.ERROR_NO_DATA_IN_LOG_SOURCE", {source->GetReadingMessage()});
   }
   return sample;
 }

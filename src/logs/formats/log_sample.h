@@ -13,7 +13,7 @@ struct LogSample {
     std::vector<std::string> lines;  // without their line ends; at least one
     int64_t latestTime = 0;          // that they can have, in seconds since 1970; 0: nobody knows
   };
-  std::vector<File> files;
+  std::vector<File> files;  // none while the log is empty
   std::string data;  // the bytes that were read, of all files
 };
 // Reads at most `lineCount` lines of each file from the log sources of a "log.source" group. Raises when there are

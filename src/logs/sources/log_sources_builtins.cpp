@@ -64,8 +64,8 @@ static Value TakeLogin(Call& call) {
 }
 
 static const BuiltinFamily logSourcesBuiltins{
-    {"get_files_matching_log_source", GetFilesMatchingLogSource, Reach::Outside},
-    {"get_log_source_directory_contents", GetLogSourceDirectoryContents, Reach::Outside},
-    {"find_pattern_of_log", FindPattern, Reach::Outside},
-    {"take_login_from_address", TakeLogin, Reach::Outside},
+    {"get_files_matching_log_source", GetFilesMatchingLogSource},
+    {"get_log_source_directory_contents", GetLogSourceDirectoryContents},
+    {"find_pattern_of_log", FindPattern},
+    {"take_login_from_address", TakeLogin},
 };

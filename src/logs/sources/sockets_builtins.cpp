@@ -64,10 +64,10 @@ Value WriteToSocket(Call& call) {
 }
 
 const BuiltinFamily socketsBuiltins{
-    {"connect", Connect, Reach::Outside},
-    {"disconnect", Disconnect, Reach::Outside},
-    {"read_from_socket", ReadFromSocket, Reach::Outside},
-    {"write_to_socket", WriteToSocket, Reach::Outside},
+    {"connect", Connect},
+    {"disconnect", Disconnect},
+    {"read_from_socket", ReadFromSocket},
+    {"write_to_socket", WriteToSocket},
 };
 
 }  // namespace

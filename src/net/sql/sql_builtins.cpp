@@ -29,5 +29,4 @@ static Value VerifyDatabaseServerConnection(Call& call) {
   }
 }
 
-static const BuiltinFamily sqlBuiltins{
-    {"verify_database_server_connection", VerifyDatabaseServerConnection, Reach::Outside}};
+static const BuiltinFamily sqlBuiltins{{"verify_database_server_connection", VerifyDatabaseServerConnection}};

@@ -65,6 +65,6 @@ static Value SendReportMailOfPage(Call& call) {
 }
 
 static const BuiltinFamily mailBuiltins{
-    {"send_email", SendEmail, Reach::Outside},
-    {"send_report_mail", SendReportMailOfPage, Reach::Outside},
+    {"send_email", SendEmail},
+    {"send_report_mail", SendReportMailOfPage},
 };

@@ -25,7 +25,6 @@ BuiltinFamily::BuiltinFamily(std::initializer_list<Builtin> builtins) {
       std::abort();
     }
     kind->run = builtin.run;
-    kind->actsOutside = builtin.reach == Reach::Outside;
   }
 }
 

@@ -18,7 +18,7 @@ class Regexp;
 //     std::string_view text = call.Text(0);
 //     return text.starts_with(call.Text(1));
 //   }
-//   static const BuiltinFamily someBuiltins{{"starts_with", StartsWith}, {"write_file", WriteFile, Reach::Outside}};
+//   static const BuiltinFamily someBuiltins{{"starts_with", StartsWith}, {"write_file", WriteFile}};
 
 // One call that is being evaluated. Arguments are numbered from 0. Each is evaluated when the
 // handler first asks for it, and its value is kept until the handler returns, together with the
@@ -87,15 +87,9 @@ class Call {
 // What evaluates a call of a name that the parser knows, but for which this program has no built-in.
 Value RaiseMissingBuiltin(Call& call);
 
-// Whether a built-in acts on the world outside the piece of script that calls it: files, processes,
-// network, databases, saved options, profiles, nodes other than local variables. Such a call is refused
-// in a report filter, which may come from anybody who sees reports.
-enum class Reach : bool { Inside, Outside };
-
 struct Builtin {
   const char* name;
   BuiltinHandler run;
-  Reach reach = Reach::Inside;
 };
 
 // Makes the built-ins of a file known: a static object there. A name may be taken only once.

@@ -99,6 +99,16 @@ static Value Html(Call& call) {
   return EscapeForPage(call.Text(0));
 }
 
+// The same for a name that may be long: browsers may break it at good places.
+static Value HtmlName(Call& call) {
+  return EscapeNameForPage(call.Text(0));
+}
+
+// How many letters a text has: length() counts bytes.
+static Value Letters(Call& call) {
+  return static_cast<int64_t>(CountLetters(call.Text(0)));
+}
+
 // A value for the address of a page.
 static Value Url(Call& call) {
   return EncodeForAddress(call.Text(0));
@@ -121,5 +131,7 @@ static const BuiltinFamily encodingsBuiltins{
     {"escape", Escape},
     {"hex_escape", HexEscape},
     {"html", Html},
+    {"html_name", HtmlName},
+    {"letters", Letters},
     {"url", Url},
 };

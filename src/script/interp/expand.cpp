@@ -9,6 +9,7 @@
 #include "config/messages.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
+#include "config/rights.h"
 #include "script/interp/control_flow.h"
 #include "script/interp/evaluate.h"
 #include "script/interp/interpreter.h"
@@ -253,5 +254,7 @@ std::string ExpandPart(RunContext& ctx, std::string_view text) {
 }
 
 std::string ExpandText(RunContext& ctx, std::string_view text) {
+  // What the program itself shows to visitors has references alone.
+  if (Contains(text, "{=")) RequireChangeAllowed(ctx);
   return ExpandApart(ctx, text, nullptr);
 }

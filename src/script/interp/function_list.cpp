@@ -16,4 +16,4 @@ static Value ListFunctions(Call& call) {
   return {};
 }
 
-static const BuiltinFamily family{{"list_functions", ListFunctions, Reach::Outside}};
+static const BuiltinFamily family{{"list_functions", ListFunctions}};

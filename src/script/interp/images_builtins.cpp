@@ -229,6 +229,6 @@ static const BuiltinFamily imagesBuiltins{
     {"get_image_pixel_transparency", GetPixelTransparency},
     {"get_image_width", GetWidth},
     {"get_image_height", GetHeight},
-    {"read_image_from_disk", ReadImage, Reach::Outside},
-    {"write_image_to_disk", WriteImage, Reach::Outside},
+    {"read_image_from_disk", ReadImage},
+    {"write_image_to_disk", WriteImage},
 };

@@ -19,6 +19,6 @@ static Value SaveNode(Call& call) {
 }
 
 static const BuiltinFamily savingBuiltins{
-    {"save_changes", SaveChanges, Reach::Outside},
-    {"save_node", SaveNode, Reach::Outside},
+    {"save_changes", SaveChanges},
+    {"save_node", SaveNode},
 };

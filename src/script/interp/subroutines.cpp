@@ -76,5 +76,4 @@ static Value CallSubroutine(Call& call) {
   return result;
 }
 
-static const BuiltinFamily subroutinesBuiltins{{"subroutine", DefineSubroutine, Reach::Outside},
-                                               {"subroutine_call", CallSubroutine}};
+static const BuiltinFamily subroutinesBuiltins{{"subroutine", DefineSubroutine}, {"subroutine_call", CallSubroutine}};

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <charconv>
 
-#include "config/database_fields.h"
 #include "config/installation.h"
 #include "config/log_fields.h"
 #include "script/interp/interpreter.h"
@@ -113,27 +112,12 @@ ParseNode* ScriptReader::ReadPrimary() {
   }
 }
 
-// A backslash escapes the quote and itself; "\n" and "\r" are line breaks. Any other backslash stands for itself.
 ParseNode* ScriptReader::ReadText() {
-  int line = cursor.Line();
-  size_t start = cursor.position;
-  char quote = *cursor;
-  std::string text;
-  for (cursor.Advance(1); *cursor != quote; cursor.Advance(1)) {
-    if (cursor.AtEnd()) {
-      cursor.position = start;
-      RaiseSyntaxError(std::string("Missing closing ") + quote + " in expression");
-    }
-    char next = cursor[1];
-    if (*cursor == '\\' && (next == quote || next == '\\' || next == 'n' || next == 'r')) {
-      text += next == 'n' ? '\n' : next == 'r' ? '\r' : next;
-      cursor.Advance(1);
-    } else {
-      text += *cursor;
-    }
-  }
-  cursor.Advance(1);
-  return tree->NewText(text, line);
+  const int line = cursor.Line();
+  const char quote = *cursor;
+  const std::optional<std::string> text = cursor.TakeQuotedText();
+  if (!text) RaiseSyntaxError(std::string("Missing closing ") + quote + " in expression");
+  return tree->NewText(*text, line);
 }
 
 ParseNode* ScriptReader::ReadNumber() {
@@ -173,23 +157,8 @@ bool ScriptReader::TakeConstantWord(std::string_view word) {
   return cursor.StartsWith(word) && (next == '_' || !IsNameCharacter(next)) && cursor.Take(word);
 }
 
-// A column of a table may be called "true". As a value the word is never compared in a filter.
-ParseNode* ScriptReader::ReadComparedField(int line) {
-  const size_t start = cursor.position;
-  const std::string_view name = ReadName();
-  cursor.SkipWhitespace();
-  const auto standsHere = [&](std::string_view comparison) { return cursor.StartsWith(comparison); };
-  constexpr std::string_view comparisons[] = {"within", "matches", "<", ">"};
-  ParseNode* field = std::ranges::any_of(comparisons, standsHere) ? FindField(name, line) : nullptr;
-  if (!field) cursor.position = start;
-  return field;
-}
-
 ParseNode* ScriptReader::ReadNamed() {
   int line = cursor.Line();
-  if (fieldNames == FieldNames::Database) {
-    if (ParseNode* field = ReadComparedField(line)) return field;
-  }
   if (TakeConstantWord("true")) return tree->NewConstant(true, line);
   if (TakeConstantWord("false")) return tree->NewConstant(false, line);
   if (TakeConstantWord("null")) return tree->NewConstant(static_cast<ConfigNode*>(nullptr), line);
@@ -206,11 +175,9 @@ ParseNode* ScriptReader::ReadNamed() {
     if (ParseNode* statement = ReadKeyword(name)) return statement;
     const NodeKind* kind = FindNodeKind(name);
     if (kind && (isCall ? IsCallable(*kind) : kind->form == CallForm::Operand)) {
-      if (kind->actsOutside) RequireStatements();
       return ReadBuiltinCall(*kind, line);
     }
     if (Subroutine* subroutine = isCall ? FindSubroutine(ctx, name) : nullptr) {
-      RequireStatements();
       return ReadSubroutineCall(*subroutine, line);
     }
   }
@@ -220,9 +187,6 @@ ParseNode* ScriptReader::ReadNamed() {
 }
 
 ParseNode* ScriptReader::FindField(std::string_view name, int line) {
-  if (fieldNames == FieldNames::Database && FindDatabaseField(ctx, name) >= 0) {
-    return New("database_field_value", {tree->NewText(name, line)});
-  }
   if (fieldNames == FieldNames::Log && name.find('.') == name.npos && FindLogField(ctx, name) >= 0) {
     return New("get_log_field", {tree->NewText(name, line)});
   }
@@ -283,9 +247,6 @@ ParseNode* ScriptReader::ReadOperator(ParseNode* left, int level) {
   if ((c == '+' || c == '-') && next == c) return level > stepping ? nullptr : ReadStep(left);
   if ((c == '=' && next != '=') || ((c == '.' || c == '+' || c == '-') && next == '=')) {
     return level > assigning ? nullptr : ReadAssignment(left);
-  }
-  if (fieldNames == FieldNames::Database && (cursor.StartsWith("matches") || cursor.StartsWith("within"))) {
-    return level > ordering ? nullptr : ReadFieldOperator(left);
   }
   for (const BinaryOperator& candidate : binaryOperators) {
     if (!cursor.StartsWith(candidate.text)) continue;
@@ -352,7 +313,6 @@ ParseNode* ScriptReader::ReadStep(ParseNode* left) {
 
 // "=", ".=", "+=" and "-="
 ParseNode* ScriptReader::ReadAssignment(ParseNode* left) {
-  RequireStatements();
   for (const char* statement : {"set", "set_node_value", "set_log_field", "concatenate_and_set", "do_all"}) {
     if (left->KindName() == statement) RaiseSyntaxError("A value can be assigned to one variable at a time");
   }
@@ -367,30 +327,8 @@ ParseNode* ScriptReader::ReadAssignment(ParseNode* left) {
 }
 
 ParseNode* ScriptReader::Assign(ParseNode* target, ParseNode* value) {
-  RequireStatements();
   if (target->KindName() == "get_log_field") return New("set_log_field", {target->arguments[0], value});
   if (target->KindName() == "node_value") return New("set_node_value", {target->arguments[0], value});
   if (target->KindName() == "variable_value") target = target->arguments[0];
   return New("set", {target, value});
-}
-
-// The operators of report filters. "x within a or b" is "x within a or x within b".
-ParseNode* ScriptReader::ReadFieldOperator(ParseNode* left) {
-  for (const char* word : {"matches_regexp", "matches"}) {
-    if (cursor.Take(word)) return New(word, {left, ReadExpression(ordering + 1)});
-  }
-  cursor.Take("within");
-  ParseNode* result = New("within", {left, ReadExpression(ordering + 1)});
-  for (;;) {
-    TextCursor beforeOr = cursor;
-    if (!cursor.Take("or")) return result;
-    cursor.SkipWhitespace();
-    bool isValue = IsDigit(*cursor) || *cursor == '"' || *cursor == '\'' || *cursor == '`';
-    ParseNode* value = isValue ? ReadOperand() : nullptr;
-    if (!value || !(AtExpressionEnd() || cursor.StartsWith("or") || cursor.StartsWith("and"))) {
-      cursor = beforeOr;  // another condition, not another value
-      return result;
-    }
-    result = New("or", {result, New("within", {left, value})});
-  }
 }

@@ -8,6 +8,7 @@
 #include "config/installation.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
+#include "config/rights.h"
 #include "script/interp/evaluate.h"
 #include "script/interp/interpreter.h"
 #include "script/interp/subroutines.h"
@@ -89,41 +90,23 @@ void ScriptReader::RaiseUnknownVariable(std::string_view name, bool isCalled) {
 
 ScriptReader::KeywordReader ScriptReader::FindKeyword(std::string_view word) const {
   static const std::unordered_map<std::string_view, KeywordReader> readers = {
-      {"int", &ScriptReader::ReadDeclaration},
-      {"float", &ScriptReader::ReadDeclaration},
-      {"string", &ScriptReader::ReadDeclaration},
-      {"bool", &ScriptReader::ReadDeclaration},
-      {"table", &ScriptReader::ReadDeclaration},
-      {"data", &ScriptReader::ReadDeclaration},
-      {"node", &ScriptReader::ReadDeclaration},
-      {"if", &ScriptReader::ReadIf},
-      {"while", &ScriptReader::ReadWhile},
-      {"for", &ScriptReader::ReadFor},
-      {"foreach", &ScriptReader::ReadForEach},
-      {"next", &ScriptReader::ReadPlain},
-      {"last", &ScriptReader::ReadPlain},
-      {"return", &ScriptReader::ReadPlain},
-      {"entire_line", &ScriptReader::ReadPlain},
-      {"print", &ScriptReader::ReadPrint},
-      {"include", &ScriptReader::ReadInclude},
-      {"session", &ScriptReader::ReadSession},
-      {"subroutine", &ScriptReader::ReadSubroutine},
+      {"int", &ScriptReader::ReadDeclaration},    {"float", &ScriptReader::ReadDeclaration},
+      {"string", &ScriptReader::ReadDeclaration}, {"bool", &ScriptReader::ReadDeclaration},
+      {"table", &ScriptReader::ReadDeclaration},  {"data", &ScriptReader::ReadDeclaration},
+      {"node", &ScriptReader::ReadDeclaration},   {"if", &ScriptReader::ReadIf},
+      {"while", &ScriptReader::ReadWhile},        {"for", &ScriptReader::ReadFor},
+      {"foreach", &ScriptReader::ReadForEach},    {"next", &ScriptReader::ReadPlain},
+      {"last", &ScriptReader::ReadPlain},         {"return", &ScriptReader::ReadPlain},
+      {"entire_line", &ScriptReader::ReadPlain},  {"print", &ScriptReader::ReadPrint},
+      {"include", &ScriptReader::ReadInclude},    {"subroutine", &ScriptReader::ReadSubroutine},
   };
-  if (word == "session" && fieldNames != FieldNames::Database) return nullptr;
   auto reader = readers.find(word);
   return reader == readers.end() ? nullptr : reader->second;
 }
 
 ParseNode* ScriptReader::ReadKeyword(std::string_view word) {
   KeywordReader reader = FindKeyword(word);
-  if (!reader) return nullptr;
-  if (word != "session") RequireStatements();
-  return (this->*reader)(word);
-}
-
-void ScriptReader::RequireStatements() {
-  if (fieldNames == FieldNames::Database)
-    RaiseSyntaxError("A filter can only compare, such as page within '/docs/' or size > 1000");
+  return reader ? (this->*reader)(word) : nullptr;
 }
 
 // A keyword would be read as such wherever the variable is used.
@@ -227,14 +210,6 @@ ParseNode* ScriptReader::ReadContainer() {
   return ReadOperand();
 }
 
-// "session contains 'page'" and "session start 'time'" choose sessions in a report filter.
-ParseNode* ScriptReader::ReadSession(std::string_view) {
-  cursor.SkipWhitespace();
-  if (cursor.Take("start")) return New("session_start", {ReadOperand()});
-  cursor.Take("contains");
-  return New("session_contains", {ReadOperand()});
-}
-
 // "include 'lib.x.y'" puts the statements of that node here. A text gets each node once.
 ParseNode* ScriptReader::ReadInclude(std::string_view) {
   int line = cursor.Line();
@@ -306,8 +281,18 @@ std::shared_ptr<ParseTree> ScriptReader::ReadAll() {
   return tree;
 }
 
+// A script stands in a node of the installation. Any other text, also one among the values of this run, may come from a
+// request: it runs only for who could change the installation, too.
+static void RequirePlace(RunContext& ctx, ConfigNode* source) {
+  const ProcessState& state = ctx.processState;
+  ConfigNode* node = source;
+  while (node && node != state.root && node != state.volatileNode) node = node->GetParent();
+  if (!node || node == state.volatileNode) RequireChangeAllowed(ctx);
+}
+
 std::shared_ptr<const ParseTree> ParseInfixStatements(RunContext& ctx, std::string_view text, ConfigNode* source,
                                                       FieldNames fieldNames) {
+  RequirePlace(ctx, source);
   ParseSession session;
   return ScriptReader(ctx, text, 0, source, fieldNames, session).ReadAll();
 }

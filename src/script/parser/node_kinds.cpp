@@ -61,6 +61,8 @@ static constinit NodeKind nodeKinds[] = {
     {"pluralize", 157, Fixed, {"value1"}},
     {"escape", 173, Fixed, {"value1"}},
     {"html", NodeKind::unnumbered, Fixed, {"text"}},
+    {"html_name", NodeKind::unnumbered, Fixed, {"text"}},
+    {"letters", NodeKind::unnumbered, Fixed, {"text"}},
     {"unescape_json", NodeKind::unnumbered, Fixed, {"text"}},
     {"url", NodeKind::unnumbered, Fixed, {"text"}},
     {"hex_escape", 174, Fixed, {"value1"}},
@@ -387,13 +389,6 @@ static constinit NodeKind nodeKinds[] = {
     {"constant", 183, None, {}},
     {"include", NodeKind::unnumbered, None, {"node"}},
     {"subroutine_call", NodeKind::unnumbered, List, {"arguments"}},
-    // Report filters
-    {"database_field_value", NodeKind::unnumbered, None, {"database_field_name"}},
-    {"matches", NodeKind::unnumbered, None, {"database_field_name", "pattern"}},
-    {"matches_regexp", NodeKind::unnumbered, None, {"database_field_name", "regexp"}},
-    {"within", NodeKind::unnumbered, None, {"value1", "value2"}},
-    {"session_contains", NodeKind::unnumbered, None, {"page_name"}},
-    {"session_start", NodeKind::unnumbered, None, {"start_time"}},
 };
 
 std::span<const NodeKind> AllNodeKinds() {

@@ -40,7 +40,6 @@ struct NodeKind {
   std::array<const char*, 10> argumentNames;
   FunctionExample example;
   BuiltinHandler run = nullptr;  // filled in by the family that has the built-in; see interp/builtin.h
-  bool actsOutside = false;
 };
 
 // Whether scripts call it by its name.

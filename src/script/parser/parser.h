@@ -22,12 +22,12 @@
 // == < + compare and calculate numbers, eq ne lt le gt ge texts. "." and "+" bind alike, from the left: 'a' . 1 + 2
 // adds 2 to 'a1'. "#" starts a comment, "#* *#" holds one.
 
-// What a bare name in statements may also stand for. With database fields the text is a report filter:
-// a condition, without statements.
-enum class FieldNames : uint8_t { None, Log, Database };
+// What a bare name in statements may also stand for: in log filters, a field of the log.
+enum class FieldNames : bool { None, Log };
 
 // Reads script statements separated by ";". `source` is the node whose text they are, or null: errors
-// name it, and names are looked up near it. Raises with an excerpt of the text when it makes no sense.
+// name it, and names are looked up near it. Raises with an excerpt of the text when it makes no sense, and, for
+// visitors who may change nothing, when `source` is no node of the installation.
 std::shared_ptr<const ParseTree> ParseInfixStatements(RunContext& ctx, std::string_view text,
                                                       ConfigNode* source = nullptr,
                                                       FieldNames fieldNames = FieldNames::None);

@@ -47,7 +47,6 @@ class ScriptReader {
   ParseNode* ReadText();
   ParseNode* ReadNumber();
   ParseNode* ReadDereference();
-  ParseNode* ReadComparedField(int line);
   ParseNode* ReadNamed();
   ParseNode* FindField(std::string_view name, int line);  // null when there is no such field, or none is wanted here
   std::string_view ReadName();
@@ -61,10 +60,7 @@ class ScriptReader {
   ParseNode* ReadSubnodeOperator(ParseNode* left);
   ParseNode* ReadStep(ParseNode* left);
   ParseNode* ReadAssignment(ParseNode* left);
-  ParseNode* ReadFieldOperator(ParseNode* left);
   ParseNode* Assign(ParseNode* target, ParseNode* value);
-  // Report filters come from URLs, too: they compare, and neither change nor do anything.
-  void RequireStatements();
   // Two slips of the pen that would make a log filter take or leave every entry. They raise there, and only there.
   void CheckNumbers(const ParseNode& left, const ParseNode& right);  // a text compared as if it were a number
   void CheckCondition(const ParseNode& condition);                   // an assignment where a comparison is meant
@@ -86,7 +82,6 @@ class ScriptReader {
   ParseNode* ReadPlain(std::string_view word);
   ParseNode* ReadPrint(std::string_view word);
   ParseNode* ReadInclude(std::string_view word);
-  ParseNode* ReadSession(std::string_view word);
   ParseNode* ReadSubroutine(std::string_view word);
   std::vector<Parameter> ReadParameters();
   std::string_view ReadVariableName();

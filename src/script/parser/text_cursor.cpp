@@ -8,6 +8,25 @@ bool TextCursor::Take(std::string_view expected) {
   return true;
 }
 
+std::optional<std::string> TextCursor::TakeQuotedText() {
+  const char quote = **this;
+  std::string said;
+  for (size_t i = position + 1; i < text.size(); i++) {
+    if (text[i] == quote) {
+      position = i + 1;
+      return said;
+    }
+    const char next = i + 1 < text.size() ? text[i + 1] : '\0';
+    if (text[i] == '\\' && (next == quote || next == '\\' || next == 'n' || next == 'r')) {
+      said += next == 'n' ? '\n' : next == 'r' ? '\r' : next;
+      i++;
+    } else {
+      said += text[i];
+    }
+  }
+  return {};
+}
+
 void TextCursor::SkipWhitespace() {
   for (;; ++position) {
     while (**this == '#') SkipComment();

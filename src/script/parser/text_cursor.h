@@ -1,5 +1,7 @@
 #pragma once
 
+#include <optional>
+#include <string>
 #include <string_view>
 
 #include "config/run_context.h"
@@ -20,6 +22,9 @@ class TextCursor {
   bool StartsWith(std::string_view expected) const { return text.substr(position).starts_with(expected); }
   // Passes the text if it stands here.
   bool Take(std::string_view expected);
+  // Passes the text in quotes that begins here, and gives what it says: a backslash escapes the quote and itself, "\n"
+  // and "\r" are line breaks, and any other backslash stands for itself. Passes nothing when the text never ends.
+  std::optional<std::string> TakeQuotedText();
   void Advance(size_t n) { position = std::min(position + n, text.size()); }
 
   // Passes blanks and comments: "# ..." to the end of the line or to "=}", and "#* ... *#".
