@@ -36,4 +36,7 @@ void RunConfiguredAction(RunContext& ctx, ConfigNode* action) {
   Value result = GetCompiledCode(action->GetSubnodeByPath("expression", IfMissing::Raise));
   std::string_view text = result.Text(ctx);
   fwrite(text.data(), 1, text.size(), stdout);
+  // Behind a send_email that failed the script went on. It empties the variable when it has done something about that.
+  const std::string_view mailError = OptionText(ctx.processState.volatileNode, "send_email_error_message");
+  if (!mailError.empty()) throw Error("$lang_messages.ERROR_MAIL_OF_SCRIPT", {mailError});
 }

@@ -12,6 +12,7 @@
 #include "database/database.h"
 #include "database/main_table.h"
 #include "database/printed_rows.h"
+#include "database/server/server_query.h"
 #include "database/server/server_tables.h"
 #include "database/unused_items.h"
 #include "database/upkeep.h"
@@ -54,6 +55,7 @@ void LoadSubprofiles(Profile& profile, ReadMode mode) {
     *out << GetMessageText(profile.GetContext(), "$lang_messages.MSG_ENTRIES_FETCHED", {std::to_string(fetched.count)})
          << std::endl;
   if (!fetched.missing.empty()) throw Error("$lang_messages.ERROR_ENTRIES_MISSING", {fetched.missing});
+  if (!fetched.deleted.empty()) throw Error("$lang_messages.ERROR_SUBPROFILE_DELETED", {fetched.deleted});
 }
 
 // Whether there is something that should count now. What another program is writing may begin with lines that say
@@ -175,21 +177,13 @@ bool WantsItemTexts(RunContext& ctx) {
   return OptionBool(ctx.processState.commandLine, "resolve_sql_itemnums", false);
 }
 
-// On a database server the statement finds its own tables there (server_tables.h), by their full names.
-void QueryServer(SQLDatabase& database, const std::string& query) {
-  CheckServerStatement(database, query);
-  auto result = database.ConnectToServer().Query(query);
+void PrintServerAnswer(SQLDatabase& database, const std::string& query) {
+  const auto result = QueryServer(database, query);
   if (!result) return;
   const size_t numColumns = result->GetNumColumns();
   std::vector<int> itemFields(numColumns, -1);  // of columns whose numbers are to be shown as texts
-  if (WantsItemTexts(database.GetContext())) {
-    const DatabaseFieldSet& fields = database.GetFields();
-    for (size_t i = 0; i < numColumns; i++) {
-      if (result->GetColumnType(i) != SQLColumn::Int) continue;  // those of items have their texts
-      const std::string name = result->GetColumnName(i);
-      const int field = name == "bottomleveldate" ? fields.Numbers().dateTime : fields.FindField(name);
-      if (field != -1 && fields.GetField(field).HasItemNums()) itemFields[i] = field;
-    }
+  for (size_t i = 0; WantsItemTexts(database.GetContext()) && i < numColumns; i++) {
+    itemFields[i] = FindItemField(database, *result, i);
   }
   PrintLine(numColumns, [&](size_t column) { return result->GetColumnName(column); });
   while (result->FetchNextRow()) {
@@ -211,7 +205,7 @@ void ExecuteSqlQueryAction(RunContext& ctx) {
     const auto print = [&](std::string_view line) { OutputStream() << line << '\n'; };
     if (std::unique_ptr<LocalFileTable> result = database.Query(query)) PrintRows(*result, print);
   } else if (database.IsOnServer()) {
-    QueryServer(database, query);
+    PrintServerAnswer(database, query);
   } else if (std::unique_ptr<LocalFileTable> result = database.Query(query)) {
     const bool areTableNames = KSQLQuery(query).queryType == KSQLQueryType::ShowTables;
     const ItemsAs itemsAs = WantsItemTexts(ctx) || areTableNames ? ItemsAs::Texts : ItemsAs::Numbers;

@@ -34,11 +34,13 @@ std::string_view GetCheckOption(RunContext& ctx, const char* name) {
   return OptionText(ctx.processState.volatileNode, name);
 }
 
-// Repairs when "-volatile.repair true" says so.
-void RunCheck(Profile& profile, const std::function<void(const DatabaseCheck&)>& run) {
+// Repairs when "-volatile.repair true" says so. Errors that stay make the action fail.
+void RunCheck(Profile& profile, const std::function<uint64_t(const DatabaseCheck&)>& run) {
   RunContext& ctx = profile.GetContext();
   if (!OptionBool(ctx.processState.volatileNode, "repair", false)) {
-    run({GetCurrentDatabase(ctx), false, OutputStream()});
+    const uint64_t errors = run({GetCurrentDatabase(ctx), false, OutputStream()});
+    OutputStream().flush();
+    if (errors > 0) throw Error("$lang_messages.ERROR_CHECK_FOUND_ERRORS");
   } else {
     RegisterTask(ctx);
     LockDatabaseForWriting(profile);
@@ -46,8 +48,8 @@ void RunCheck(Profile& profile, const std::function<void(const DatabaseCheck&)>&
     SQLDatabase database(profile, DatabaseFiles::ReadWrite);
     run({database, true, OutputStream()});
     UpdateAllTables(database);
+    OutputStream().flush();
   }
-  OutputStream().flush();
 }
 
 void CheckMainTableAction(RunContext& ctx) {
@@ -57,13 +59,15 @@ void CheckMainTableAction(RunContext& ctx) {
 
 void CheckXrefTablesAction(RunContext& ctx) {
   Profile& profile = GetProfileWithOwnFiles(ctx, "Database xref integrity checking is");
-  RunCheck(profile,
-           [&](const DatabaseCheck& check) { CheckXrefTables(check, GetCheckOption(ctx, "check_only_xref_group")); });
+  RunCheck(profile, [&](const DatabaseCheck& check) {
+    return CheckXrefTables(check, GetCheckOption(ctx, "check_only_xref_group"));
+  });
 }
 
 void CheckItemsAction(RunContext& ctx) {
   Profile& profile = GetProfileWithOwnFiles(ctx, "Database itemnums integrity checking is");
-  RunCheck(profile, [&](const DatabaseCheck& check) { CheckItems(check, GetCheckOption(ctx, "check_only_dbfield")); });
+  RunCheck(profile,
+           [&](const DatabaseCheck& check) { return CheckItems(check, GetCheckOption(ctx, "check_only_dbfield")); });
 }
 
 const ActionFamily databaseCheckingActions({

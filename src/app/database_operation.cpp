@@ -9,13 +9,14 @@
 #include "tasks/database_writing.h"
 #include "tasks/task_log.h"
 #include "tasks/task_progress.h"
+#include "tasks/task_state.h"
 
 void RunOnDatabase(Profile& profile, const std::function<void()>& operation) {
   RunContext& ctx = profile.GetContext();
   RegisterTask(ctx);
   LockDatabaseForWriting(profile);
   RequireOwnPlace(profile);  // the outcome of another profile stays as it is, too
-  RunWithOutcome(ctx, profile.GetDatabaseDirectory(), operation);
+  RunWithOutcome(ctx, GetOutcomePlace(profile.GetDatabaseDirectory(), GetActionName(ctx)), operation);
   SendActionCompletedEmail(ctx);
 }
 

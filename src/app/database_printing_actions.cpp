@@ -29,9 +29,7 @@ int GetFieldOption(SQLDatabase& database, const char* unknownField) {
 }
 
 // The items of a field by their levels: below each that has some, those right below it.
-void PrintSubitemsAction(RunContext& ctx) {
-  SQLDatabase& database = GetCurrentDatabase(ctx);
-  const int field = GetFieldOption(database, "$lang_messages.ERROR_UNKNOWN_PRINT_SUBITEMS_FIELD");
+void PrintSubitems(SQLDatabase& database, int field) {
   const char* fieldName = database.GetFields().GetField(field).GetName();
   ReportFields fields(database);
   const FieldItems& items = fields.GetItems(field);
@@ -50,6 +48,12 @@ void PrintSubitemsAction(RunContext& ctx) {
     printf("\n");
     waiting.insert(waiting.end(), subitems[item].rbegin(), subitems[item].rend());
   }
+}
+
+void PrintSubitemsAction(RunContext& ctx) {
+  SQLDatabase& database = GetCurrentDatabase(ctx);
+  const int field = GetFieldOption(database, "$lang_messages.ERROR_UNKNOWN_PRINT_SUBITEMS_FIELD");
+  WithWholeTables(database, [&] { PrintSubitems(database, field); });
 }
 
 void PrintItemsAction(RunContext& ctx) {
@@ -96,7 +100,7 @@ void PrintValuesAction(RunContext& ctx) {
   OwnedNode element(NewNode(ctx, nullptr, "element"));
   OwnedNode totals(NewNode(ctx, nullptr, "totals"));
   SetNodeString(element.get(), "report_element_type", "overview");
-  ReportQuery(database, element.get(), GetCurrentView(ctx)).WriteTo(totals.get());
+  WithWholeTables(database, [&] { ReportQuery(database, element.get(), GetCurrentView(ctx)).WriteTo(totals.get()); });
   std::map<int, int64_t> sessions;
   for (int i = 0; i < static_cast<int>(fields.GetNumFields()); i++) {
     const DatabaseFieldDef& field = fields.GetField(i);
@@ -105,7 +109,7 @@ void PrintValuesAction(RunContext& ctx) {
       PrintTotal(ctx, field, GetNodeString(totals.get(), field.GetName()));
       continue;
     }
-    if (sessions.empty()) sessions = SumSessions(database);
+    if (sessions.empty()) WithWholeTables(database, [&] { sessions = SumSessions(database); });
     const bool isTime = i == fields.Numbers().ssessionBegin || i == fields.Numbers().ssessionEnd;
     if (!isTime) {
       PrintTotal(ctx, field, std::to_string(sessions[i]));

@@ -97,7 +97,7 @@ void RebuildIndicesAction(RunContext& ctx) {
   for (const MainTableColumn& column : GetIndexedColumns(fields)) {
     if (!wanted.empty() && wanted != fields.GetField(column.field).GetName()) continue;
     if (database.IsOnServer()) {
-      IndexServerColumn(database.ConnectToServer(), column.name);
+      IndexServerColumn(database.ConnectToServer(), column);
     } else {
       MakeFieldIndex(database, *table, column);
     }

@@ -136,7 +136,8 @@ static void mainCore(RunContext& ctx, const ProcessArguments& arguments) {
   }
 
   if (hasOneArgument && arguments.words[1] == "-scheduler") {
-    RunScheduler(ctx, time(nullptr));
+    const std::string broken = RunScheduler(ctx, time(nullptr));
+    if (!broken.empty()) throw PlainError(broken);
   } else if (arguments.pageWorker) {
     RunPageWorker();
   } else if (processSwitches.cgiMode) {

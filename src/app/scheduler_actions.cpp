@@ -1,12 +1,28 @@
+#include <algorithm>
+#include <iterator>
+
 #include "app/actions.h"
 #include "app/failed_run.h"
 #include "base/errors.h"
 #include "config/config_node.h"
+#include "config/messages.h"
 #include "reports/mail/action_mail.h"
+#include "reports/mail/mail_sending.h"
+#include "reports/mail/waiting_mails.h"
 #include "tasks/database_outcome.h"
 #include "tasks/jobs.h"
 #include "tasks/scheduler.h"
 #include "tasks/task_state.h"
+
+// There may be one for each of many customers.
+static std::string JoinReasons(RunContext& ctx, const std::vector<FailedStep>& failed) {
+  constexpr size_t most = 10;
+  std::string reasons;
+  for (size_t i = 0; i < std::min(most, failed.size()); i++) reasons += (i == 0 ? "" : " ") + failed[i].reason;
+  if (failed.size() <= most) return reasons;
+  const std::string others = std::to_string(failed.size() - most);
+  return reasons + " " + GetMessageText(ctx, "$lang_messages.MSG_MORE_REASONS", {others});
+}
 
 // Runs a job: an entry of the schedule. Its steps tell nobody but this process why they fail, and it tells all others.
 static void RunSchedulerTaskAction(RunContext& ctx) {
@@ -14,10 +30,14 @@ static void RunSchedulerTaskAction(RunContext& ctx) {
   std::vector<FailedStep> failed;
   try {
     RunWithOutcome(ctx, GetJobOutcomePlace(job->GetName()), [&] {
+      WaitingMails mails(ctx, pausesOfTasks);
       failed = RunScheduledTask(ctx, job, nullptr);
-      std::string reasons;
-      for (const FailedStep& step : failed) reasons += (reasons.empty() ? "" : " ") + step.reason;
-      if (!reasons.empty()) throw PlainError(reasons);
+      std::ranges::move(mails.Finish(), std::back_inserter(failed));
+      if (!failed.empty()) throw PlainError(JoinReasons(ctx, failed));
+      if (const size_t late = mails.CountLateMails()) {
+        ctx.State<TaskState>().lastOperationResult =
+            GetMessageText(ctx, "$lang_messages.MSG_LATE_MAILS", {std::to_string(late)});
+      }
     });
   } catch (const Error&) {
     ctx.State<TaskState>().operationFailed = false;  // the mail for operations on a database would not do

@@ -2,6 +2,7 @@
 
 #include <dirent.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <atomic>
@@ -72,6 +73,15 @@ void CreateParentDirectories(const sstring& path, unsigned permissions) {
   if (slash <= 0) return;
   if (permissions == 0) permissions = GetPermissions(Permissions::DatabaseDirectory);
   CreateDirectoryRecursive(path.substr(0, slash), permissions);
+}
+
+void CreateParentDirectoriesIn(const sstring& directory, const sstring& path, unsigned permissions) {
+  for (size_t slash = 0; (slash = path.find('/', slash)) != path.npos; slash++) {
+    const sstring folder = directory + "/" + path.substr(0, slash);
+    struct stat info;
+    if (lstat(folder.c_str(), &info) == 0 && S_ISLNK(info.st_mode)) unlink(folder.c_str());
+  }
+  CreateParentDirectories(directory + "/" + path, permissions);
 }
 
 std::vector<sstring> ListDirectory(const sstring& directory, bool fullPath) {

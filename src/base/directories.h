@@ -25,6 +25,9 @@ void CreateDirectoryRecursive(const sstring& path, unsigned permissions);
 // Creates what is missing above the last "/" of the path. Permissions of 0 stand for those
 // of databases.
 void CreateParentDirectories(const sstring& path, unsigned permissions = 0);
+// The same for a path in a directory that others may have prepared: directories take the place of links there. The
+// given one may be a link itself.
+void CreateParentDirectoriesIn(const sstring& directory, const sstring& path, unsigned permissions = 0);
 
 struct DirectoryEntry {
   sstring name;

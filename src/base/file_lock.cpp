@@ -85,6 +85,12 @@ void FileLock::Release() {
   DebugLine(Debug::Files, "Released file lock for ", pathname);
 }
 
+void FileLock::Remove() {
+  if (!held) return;
+  unlink(pathname.c_str());
+  Release();
+}
+
 bool FileLock::IsLocked(const sstring& path) {
   int descriptor = open(path.c_str(), O_RDONLY | O_CLOEXEC);
   if (descriptor < 0) {

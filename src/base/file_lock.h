@@ -25,6 +25,8 @@ class FileLock {
   // False, without waiting, when somebody else holds the lock.
   bool TryAcquire();
   void Release();
+  // Ends the lock and removes its file. Who waits for it gets a new one.
+  void Remove();
   const char* GetPathname() const { return pathname.c_str(); }
 
   // Whether somebody holds the exclusive lock. A lock file that does not exist is not locked.

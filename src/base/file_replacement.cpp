@@ -29,7 +29,7 @@ sstring BehindLinks(const sstring& path) {
 // Gives a file the contents of another one, where the two cannot change places: a file of a container is often a place
 // of its own. The old contents come back when there is no room for the new ones. False leaves the reason in errno.
 bool CopyIntoPlace(int source, const std::string& path) {
-  const Descriptor target(open(path.c_str(), O_RDWR | O_CLOEXEC));
+  const Descriptor target(open(path.c_str(), O_RDWR | O_CLOEXEC | O_NOFOLLOW));
   if (!target.IsOpen()) return false;
   auto read = [](int file, std::string& bytes) {
     char buffer[1 << 16];
@@ -82,9 +82,10 @@ int PutInPlaceWithoutFlush(const sstring& newPath, const sstring& path) {
   return rename(newPath.c_str(), path.c_str());
 }
 
-FileReplacement::FileReplacement(const sstring& path, unsigned mode) : path(BehindLinks(path)) {
+FileReplacement::FileReplacement(const sstring& path, unsigned mode, Links links)
+    : path(links == Links::Follow || path.starts_with("/dev/") ? BehindLinks(path) : path) {
   struct stat old;
-  bool exists = stat(this->path.c_str(), &old) == 0;
+  const bool exists = lstat(this->path.c_str(), &old) == 0 && !S_ISLNK(old.st_mode);
   if (exists && S_ISDIR(old.st_mode)) throw Error("$lang_messages.ERROR_FILE_IS_DIRECTORY", {path});
   bool isStandardStream = path.starts_with("/dev/std");  // which may have been redirected to a file
   if (isStandardStream || (exists && !S_ISREG(old.st_mode))) {

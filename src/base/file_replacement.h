@@ -7,14 +7,19 @@
 
 // Writes a new version of a file and puts it in the place of the old one when it is complete. Whatever happens on
 // the way, a full disk or a crash, readers find the old file or the new one, whole. The new version is made beside
-// the old one and takes over its mode and owner; of a symbolic link the file behind it is replaced. Devices and
-// pipes are written directly, and so is, at the end, a file beside which none may be made.
+// the old one and takes over its mode and owner. Devices and pipes are written directly, and so is, at the end, a file
+// beside which none may be made.
 class FileReplacement {
  public:
   static constexpr unsigned defaultMode = 0666;
 
+  // What becomes of a symbolic link. It may have been put there by somebody who may write into the folder, but not into
+  // the file behind it: only where nobody else can is that file replaced. Links of the system, below /dev/, are
+  // followed.
+  enum class Links : bool { Replace, Follow };
+
   // A file that does not exist yet gets this mode; the default one less the umask.
-  FileReplacement(const sstring& path, unsigned mode = defaultMode);
+  FileReplacement(const sstring& path, unsigned mode = defaultMode, Links links = Links::Replace);
   // Without Finish the old file stays as it was.
   ~FileReplacement();
   FileReplacement(const FileReplacement&) = delete;
@@ -29,7 +34,7 @@ class FileReplacement {
   void OpenBeside(unsigned mode);
   void RaiseWriteError(int error);
 
-  sstring path;     // behind symbolic links
+  sstring path;     // behind links that are followed
   sstring newPath;  // the version being written; empty for a device
   FILE* stream = nullptr;
   uint64_t written = 0;

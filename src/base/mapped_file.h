@@ -40,6 +40,7 @@ class MappedFile {
   // For a file that is used from its beginning to its end: what was used so far need not stay in the memory of this
   // process. It comes back when it is used again.
   void ReleaseMemory() const;
+  int GetDescriptor() const { return descriptor; }
   // Takes notice of what others have written behind the end.
   void FollowGrowth();
 

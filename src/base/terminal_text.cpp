@@ -1,5 +1,7 @@
 #include "base/terminal_text.h"
 
+#include <algorithm>
+
 static void AddEscaped(std::string& shown, unsigned char byte) {
   constexpr const char* digits = "0123456789abcdef";
   shown.append("\\x").append({digits[byte >> 4], digits[byte & 15]});
@@ -33,4 +35,16 @@ std::string TerminalText::Show(std::string_view piece) {
     ShowByte(shown, static_cast<unsigned char>(piece[i]), isBeforeLineEnd);
   }
   return shown;
+}
+
+std::string MakePlainLine(std::string_view message) {
+  constexpr size_t longestLine = 500;
+  size_t length = std::min(message.size(), longestLine);
+  if (length < message.size()) {  // no half character
+    while (length > 0 && (message[length] & 0xC0) == 0x80) length--;
+  }
+  std::string line(message.substr(0, length));
+  std::ranges::replace_if(
+      line, [](unsigned char c) { return c < ' ' || c == 127; }, ' ');
+  return line;
 }

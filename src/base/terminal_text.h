@@ -3,6 +3,10 @@
 #include <string>
 #include <string_view>
 
+// Makes fit to be shown what another machine has said, or an error that repeats it: one line, which is cut when it is
+// long. A stranger could fill the log, or change the terminal.
+std::string MakePlainLine(std::string_view message);
+
 // Makes text harmless for a terminal, piece by piece. Log lines and answers of other machines may hold characters that
 // command it: change what it shows, or type for the user. They appear as "\x1b"; line ends, tabs and all letters stay.
 class TerminalText {

@@ -41,5 +41,8 @@ std::string LabelDefaultPageUrl(RunContext& ctx, std::string_view url) {
     ConfigNode* label = ctx.processState.root->GetSubnodeByPath("lang_stats.miscellaneous.default_page");
     return std::string(url.substr(0, page + 1)) + " " + (label ? label->GetStringValue() : "(default page)");
   }
+  for (const std::string_view noQuery : {"?{default}", "?\\{default\\}"}) {
+    if (url.ends_with(noQuery)) return std::string(url.substr(0, url.size() - noQuery.size() + 1));
+  }
   return std::string(url.substr(0, url.find("?sessionColumn(")));
 }

@@ -14,5 +14,6 @@ std::string GetNodeLabel(ConfigNode* node);
 
 // "__/Mar/2024 __:__:__" gives "Mar/2024"; the months are those of the language.
 std::string DescribeDateRangeText(RunContext& ctx, std::string_view date);
-// Names the default page of a directory, "/{default}", and leaves out the session columns of a URL.
+// Names the default page of a directory, "/{default}", and leaves out the mark of an empty query
+// and the session columns of a URL.
 std::string LabelDefaultPageUrl(RunContext& ctx, std::string_view url);

@@ -24,6 +24,7 @@
 #include "config/node_access.h"
 #include "config/permissions.h"
 #include "config/process_state.h"
+#include "config/rights.h"
 #include "config/web_text.h"
 
 namespace {
@@ -90,12 +91,17 @@ void ReadConfigFile(ConfigNode* node, const sstring& name, CfgKind kind) {
   ParseConfigText(node, text, path, kind);
 }
 
-void WriteConfigFile(ConfigNode* node, const sstring& path) {
-  if (path.ends_with(' ')) throw Error("$lang_messages.ERROR_CONFIG_NAME_ENDS_IN_SPACE");
-  const std::string text = GetTextForFile(node, path);
-  FileReplacement file(path, PermissionsOption(node->GetContext(), "security.profile_permissions", 0644));
+// The files of the installation may lie elsewhere, behind links that its administrator has made.
+static void WriteOwnFile(std::string_view text, const sstring& path, unsigned mode = FileReplacement::defaultMode) {
+  FileReplacement file(path, mode, FileReplacement::Links::Follow);
   file.Write(text);
   file.Finish();
+}
+
+void WriteConfigFile(ConfigNode* node, const sstring& path) {
+  if (path.ends_with(' ')) throw Error("$lang_messages.ERROR_CONFIG_NAME_ENDS_IN_SPACE");
+  WriteOwnFile(GetTextForFile(node, path), path,
+               PermissionsOption(node->GetContext(), "security.profile_permissions", 0644));
 }
 
 // --- Groups of nodes that lie in files below LogAnalysisInfo, read when they are first used
@@ -220,13 +226,13 @@ void ConfigNode::SaveToFile() {
   if (file == NodeFile::ValueFile && GetSubnodeCount() == 0) {
     // Its file takes precedence over one with subnodes.
     const bool isData = GetTextKind() == TextKind::Data;
-    WriteStringToFile(isData ? EscapeBracesAndDollar(GetText()) : GetText(), GetValueFilePath());
+    WriteOwnFile(isData ? EscapeBracesAndDollar(GetText()) : GetText(), GetValueFilePath());
     return;
   }
   sstring path = GetFilePath();
   std::string text = GetTextForFile(this, path) + "\n";
   CreateParentDirectories(path);
-  WriteStringToFile(text, path);
+  WriteOwnFile(text, path);
 }
 
 void SaveModifiedNodes(RunContext& ctx) {
@@ -258,5 +264,6 @@ void DeleteProfile(ConfigNode* profile) {
   ClearIfValueIs(state.internal, "config", name);
   ClearIfValueIs(state.commandLine, "profile", name);
   DeleteFileRetry(file);
+  TakeProfileFromUsers(profile->GetContext(), name);
   state.profiles->DeleteSubnode(profile);
 }

@@ -69,6 +69,8 @@ ConfigNode* MakeOption(RunContext& ctx, const std::string& path) {
   if (!Describes(ctx, "default.default_profile", path) && !Describes(ctx, "option_info.profile", path)) {
     RaiseUnknownOption(path);
   }
+  const std::string newName(OptionText(state.root->GetSubnodeByPath("option_info.profile." + path), "new_name"));
+  if (!newName.empty()) throw PlainError("The option '" + path + "' has another name: " + newName);
   if (!state.profile) throw PlainError("'" + path + "' is an option of profiles: name the profile with -p");
   return state.profile->GetSubnodeByPath(path, IfMissing::Create);
 }
@@ -80,6 +82,8 @@ struct OptionTarget {
 
 OptionTarget FindTarget(RunContext& ctx, const std::string& name) {
   ProcessState& state = ctx.processState;
+  constexpr std::string_view inProfile = "profile.";
+  if (name.starts_with(inProfile)) return FindTarget(ctx, name.substr(inProfile.size()));
   std::string path = GetOptionPathFromShortcut(ctx, name);
   if (!path.empty()) {
     const bool isNew = !state.root->GetSubnodeByPath(path);
@@ -215,8 +219,14 @@ std::vector<std::string> SplitUrlParameters(std::string_view text) {
   return words;
 }
 
+// As a user has typed them: what processes of the program tell each other is left out.
 std::string DescribeWords(const std::vector<std::string>& words) {
-  return "; while processing command line options: '" + DescribeArguments(words).substr(1) + " '";
+  std::vector<std::string> typed;
+  for (size_t i = 0; i < words.size(); i += 2) {
+    if (words[i].starts_with("-volatile.")) continue;
+    typed.insert(typed.end(), words.begin() + i, words.begin() + std::min(i + 2, words.size()));
+  }
+  return typed.empty() ? "" : "; while processing command line options: '" + DescribeArguments(typed).substr(1) + " '";
 }
 
 // The words are names and values in turn.

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <string_view>
 
 class ConfigNode;
@@ -19,6 +20,16 @@ bool MayUser(ConfigNode* user, Right what, std::string_view profile = {});
 // The same for whoever the run works for. Outside web requests that is the person at the command line, who may do
 // everything.
 bool IsAllowed(RunContext& ctx, Right what, std::string_view profile = {});
+
+// By the name with which he signs in; null when there is none.
+ConfigNode* FindUser(RunContext& ctx, std::string_view username);
+
+// Runs the change on the users as their file has them now, the group "users", and saves them unless it returns false.
+// Two processes never undo each other's changes.
+void ChangeUsers(RunContext& ctx, const std::function<bool(ConfigNode* users)>& change);
+
+// Nobody may see a later profile of the same name because he could see the one that is deleted now.
+void TakeProfileFromUsers(RunContext& ctx, std::string_view profile);
 
 // For what reads a profile that a page names: raises when the run works for somebody who may not see it. He learns as
 // little as of one that does not exist.

@@ -52,19 +52,32 @@ void RemoveFilesOfEarlierTask(long taskId) {
   }
 }
 
-// The lock by which others see that the task lives. The process has one, whichever of its contexts comes first, and
-// holds it to its end. Everything else of the task is written under it: the clean-up removes the files of a dead
-// task under the same lock. False when the process has it already.
+// Held by the process to its end. An orderly one takes the file away, so that nobody has to ask whether the task runs.
+struct TaskLock {
+  TaskLock(long taskId, const std::string& path) : taskId(taskId), file(path) {}
+  ~TaskLock() {
+    if (taskId != getpid()) return;
+    DeleteIpcFile(GetTaskFileName(taskId, TaskFile::StartTime));
+    file.Remove();
+  }
+
+  const long taskId;
+  FileLock file;
+};
+
+// The lock by which others see that the task lives. The process has one, whichever of its contexts comes first.
+// Everything else of the task is written under it: the clean-up removes the files of a dead task under the same lock.
+// False when the process has it already.
 bool LockTask(long taskId) {
   static std::mutex mutex;
-  static std::unique_ptr<FileLock> taskLock;
+  static std::unique_ptr<TaskLock> taskLock;
   std::lock_guard guard(mutex);
   const std::string path = GetTaskFilePath(taskId, TaskFile::Lock);
-  if (taskLock && path == taskLock->GetPathname()) return false;
+  if (taskLock && path == taskLock->file.GetPathname()) return false;
   CreateDirectoryPath(GetIpcFilePath(""));
   // Nobody else can be this task: a lock that is closed to this user was left by another one.
   if (access(path.c_str(), R_OK) != 0 && errno == EACCES) unlink(path.c_str());
-  taskLock = std::make_unique<FileLock>(path);
+  taskLock = std::make_unique<TaskLock>(taskId, path);
   return true;
 }
 

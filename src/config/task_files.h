@@ -6,12 +6,12 @@
 class RunContext;
 
 // What a task tells the other processes of the installation, each in a file of its own in the IPC directory:
-// "Task-<id>-Lock" and so on. The id is that of the process. When the task has ended, its lock file goes after a
-// minute, and the others after ten, for whoever waits for a result; see tasks/cleanup.cpp.
+// "Task-<id>-Lock" and so on. The id is that of the process. When the task has ended, its lock file goes,
+// after a minute if it was killed, and the others after ten, for whoever waits for a result; see tasks/cleanup.cpp.
 enum class TaskFile {
   // Written when the task begins, and read for the list of tasks.
   Lock,       // held by the task until it ends: IsTaskRunning
-  StartTime,  // in seconds since 1970; kept for a month
+  StartTime,  // in seconds since 1970; goes with the lock
   Pid,
   Username,  // of the user of the web interface who started it
   Profile,

@@ -93,6 +93,16 @@ std::optional<DerivedTablesInUse> UseTables(SQLDatabase& database, const KSQLQue
   return std::nullopt;
 }
 
+// In info.cfg: how many rows have sums, and which numbering they had. A version that knows no sums leaves it as it is
+// when it adds or removes rows.
+constexpr const char* rowsWithSums = "rows_with_sums";
+
+uint64_t CountRowsWithSums(ConfigNode* info) {
+  const std::string numbering = std::string(OptionText(info, rowNumbering, "0")) + " ";
+  const std::string noted(OptionText(info, rowsWithSums, ""));
+  return noted.starts_with(numbering) ? strtoull(noted.c_str() + numbering.size(), nullptr, 10) : 0;
+}
+
 constexpr const char* rowsOnServer = "rows_on_server";  // in info.cfg
 
 // Says which rows are a hole.
@@ -174,7 +184,8 @@ void SQLDatabase::Refresh() {
   if (IsReplaced()) throw Error("$lang_messages.ERROR_DATABASE_REPLACED", {profile.GetName()});
   profile.GetDatabaseInfo().Refresh();
   extent = ReadExtent(profile);
-  files.LimitRows("main_table", extent.numRows);
+  const uint64_t withSums = CountRowsWithSums(profile.GetDatabaseInfo().GetNode());
+  files.LimitRows("main_table", extent.numRows, withSums);
   const std::string holePath = GetHoleMarkPath(files);
   const std::optional<UpkeepMark> hole = ReadUpkeepMark(holePath, holeMarkKey);
   if (!hole && FileExists(holePath)) throw Error("$lang_messages.ERROR_DATABASE_DAMAGED", {profile.GetName()});
@@ -185,7 +196,7 @@ void SQLDatabase::Refresh() {
   if (!profile.GetDatabaseInfo().GetNode()->FindSubnode(removalMark))
     throw Error("$lang_messages.ERROR_DATABASE_DAMAGED", {profile.GetName()});
   extent = MeasureExtent(*table);
-  files.LimitRows("main_table", extent.numRows);
+  files.LimitRows("main_table", extent.numRows, withSums);
 }
 
 // While rows are removed, the number of rows tells whether it has happened.
@@ -216,6 +227,8 @@ void SQLDatabase::SetExtent(const Extent& newExtent) {
   files.LimitRows("main_table", extent.numRows);
   ConfigNode* info = profile.GetDatabaseInfo().GetNode();
   WriteExtent(info, extent);
+  SetNodeString(info, rowsWithSums,
+                std::string(OptionText(info, rowNumbering, "0")) + " " + std::to_string(extent.numRows));
   if (ConfigNode* mark = info->FindSubnode(removalMark)) info->DeleteSubnode(mark);
 }
 
@@ -319,8 +332,12 @@ std::unique_ptr<LocalFileTable> SQLDatabase::Query(const std::string& statement)
     Change(query);
     return nullptr;
   }
-  const std::optional<DerivedTablesInUse> inUse = UseTables(*this, query);
-  return query.Execute(files);
+  std::unique_ptr<LocalFileTable> result;
+  WithWholeTables(*this, [&] {
+    const std::optional<DerivedTablesInUse> inUse = UseTables(*this, query);
+    result = query.Execute(files);
+  });
+  return result;
 }
 
 void LookForNews(Profile& profile) {

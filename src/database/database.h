@@ -99,6 +99,7 @@ class SQLDatabase {
   void SetFirstRowHere(uint64_t row);
 
   friend class DerivedTablesInUse;
+  friend void WithWholeTables(SQLDatabase& database, const std::function<void()>& work);
 
   Profile& profile;
   DatabaseFiles files;

@@ -65,6 +65,13 @@ void AddMissingItem(const DatabaseCheck& check, const ItemColumn& column, uint32
   }
 }
 
+// The number of files that the disk has changed.
+uint64_t FindChangedFiles(const DatabaseCheck& check, LocalFileTable& table) {
+  const std::vector<std::string> changed = table.FindChangedFiles();
+  for (const std::string& path : changed) check.out << "    !!! The disk has changed " << path << "\n";
+  return changed.size();
+}
+
 // --- The main table
 
 std::vector<ItemColumn> GetItemColumns(const DatabaseCheck& check, LocalFileTable& mainTable) {
@@ -107,23 +114,26 @@ void TakeOutNumbersThatAreTooHigh(const DatabaseCheck& check, const std::vector<
 
 }  // namespace
 
-void CheckMainTable(const DatabaseCheck& check) {
+uint64_t CheckMainTable(const DatabaseCheck& check) {
   SQLDatabase& database = check.database;
   check.out << "Checking integrity of main table for '" << database.GetProfile().GetName() << "\n";
   const std::unique_ptr<LocalFileTable> table = database.OpenMainTable();
   const std::vector<ItemColumn> columns = GetItemColumns(check, *table);
-  const uint64_t errors = FindErrorsInMainTable(check, *table, columns);
+  uint64_t errors = FindChangedFiles(check, *table);
+  if (check.repairs && errors > 0) table->DeleteSums();
+  if (check.repairs || errors == 0) errors += FindErrorsInMainTable(check, *table, columns);
   check.out << "Done checking main table integrity: " << table->GetNumRows() << " rows checked\n";
   PrintErrorCount(check, errors);
-  if (!check.repairs || errors == 0) return;
+  if (!check.repairs || errors == 0) return errors;
   ChangeRowNumbers(database, [&] {
     TakeOutNumbersThatAreTooHigh(check, columns);
     database.GetFiles().SaveItems();
     database.KeepRows([](rownum_t) { return true; });  // what indices know of the old ones is wrong
   });
+  return errors;
 }
 
-// --- The tables of cross-references
+// --- The tables that are made from it
 
 static uint64_t CheckXrefTable(const DatabaseCheck& check, size_t number, uint64_t& slots) {
   SQLDatabase& database = check.database;
@@ -143,7 +153,8 @@ static uint64_t CheckXrefTable(const DatabaseCheck& check, size_t number, uint64
     columns.push_back(
         {&table->RequireColumn(column.name), group.fields[i], database.GetItems(group.fields[i]).GetNumItems()});
   }
-  uint64_t errors = 0;
+  uint64_t errors = FindChangedFiles(check, *table);
+  if (errors > 0) return errors;  // it is made anew
   FindUnknownNumbers(*table, columns, [&](rownum_t row, const ItemColumn& column, uint32_t itemnum) {
     errors++;
     check.out << "    !!! Found unknown itemnum in xref table " << name << ", segment 0, slot " << row << "; "
@@ -154,7 +165,25 @@ static uint64_t CheckXrefTable(const DatabaseCheck& check, size_t number, uint64
   return errors;
 }
 
-void CheckXrefTables(const DatabaseCheck& check, std::string_view onlyGroup) {
+// Hierarchies and sessions.
+static uint64_t CheckOtherTables(const DatabaseCheck& check) {
+  SQLDatabase& database = check.database;
+  const FileLock lock = LockDerivedTables(database.GetProfile());
+  const UpkeepPlan plan(database, UpkeepPlan::LeaveToUpdates);
+  std::vector<std::string> names;
+  for (const Hierarchy& hierarchy : plan.hierarchies) {
+    names.insert(names.end(), {hierarchy.subitems, hierarchy.bottomLevelItems});
+  }
+  if (plan.sessions) names.emplace_back("sessions");
+  uint64_t errors = 0;
+  for (const std::string& name : names) {
+    if (!Table::TableExists(database.GetFiles(), name)) continue;
+    errors += FindChangedFiles(check, *OpenLocalFileTable(database.GetFiles(), name, true));
+  }
+  return errors;
+}
+
+uint64_t CheckXrefTables(const DatabaseCheck& check, std::string_view onlyGroup) {
   SQLDatabase& database = check.database;
   check.out << "Checking integrity of cross-reference tables for '" << database.GetProfile().GetName() << "\n";
   uint64_t slots = 0, allErrors = 0;
@@ -169,13 +198,18 @@ void CheckXrefTables(const DatabaseCheck& check, std::string_view onlyGroup) {
     if (check.repairs && errors > 0) ForgetXrefTable(database, group);
     allErrors += errors;
   }
+  const uint64_t otherErrors = onlyGroup.empty() ? CheckOtherTables(check) : 0;
+  if (check.repairs && otherErrors > 0) ForgetAllTables(database);
+  allErrors += otherErrors;
   check.out << "Done checking xref integrity: " << slots << " slots checked\n";
   PrintErrorCount(check, allErrors);
+  return allErrors;
 }
 
 // --- The items
 
-void CheckItems(const DatabaseCheck& check, std::string_view onlyField) {
+uint64_t CheckItems(const DatabaseCheck& check, std::string_view onlyField) {
+  uint64_t errors = 0;
   const DatabaseFieldSet& fields = check.database.GetFields();
   check.out << "Checking integrity of itemnums for '" << check.database.GetProfile().GetName() << "\n";
   for (int field = 0; field < static_cast<int>(fields.GetNumFields()); field++) {
@@ -186,7 +220,8 @@ void CheckItems(const DatabaseCheck& check, std::string_view onlyField) {
       continue;
     }
     check.out << "Checking itemnums for " << name << "\n";
-    check.database.GetItems(field).CheckAndRepair(check.repairs, check.out);
+    errors += check.database.GetItems(field).CheckAndRepair(check.repairs, check.out);
   }
   if (check.repairs) check.database.GetFiles().SaveItems();
+  return errors;
 }

@@ -1,15 +1,18 @@
 #pragma once
 
+#include <cstdint>
 #include <ostream>
 #include <string_view>
 
 class SQLDatabase;
 
-// The checks of a database look for numbers of items that do not exist, as a failed disk or power leaves them. Tables
-// that are made from the log entries cannot be made as long as one of these has such a number.
+// The checks of a database look for what a failed disk or power leaves: files that have changed since they were
+// written, and numbers of items that do not exist. Tables that are made from the log entries cannot be made as long as
+// one of these has such a number. Each check returns the number of errors.
 //
-// A repair needs a database that can be written, and its write lock. It gives the number an item of its own, "item#57";
-// one that is far too high is taken out of the entry. Afterwards UpdateAllTables makes anew what follows from it.
+// A repair needs a database that can be written, and its write lock. It takes changed entries as they are, and gives an
+// unknown number, or one whose text has changed, an item of its own, "item#57"; a number that is far too high is taken
+// out of the entry. Afterwards UpdateAllTables makes anew what follows from it.
 
 struct DatabaseCheck {
   SQLDatabase& database;
@@ -17,8 +20,8 @@ struct DatabaseCheck {
   std::ostream& out;  // gets the findings
 };
 
-void CheckMainTable(const DatabaseCheck& check);
-// All groups, or only the one with this number.
-void CheckXrefTables(const DatabaseCheck& check, std::string_view onlyGroup);
+uint64_t CheckMainTable(const DatabaseCheck& check);
+// All tables that are made from the entries, or only that of the group with this number.
+uint64_t CheckXrefTables(const DatabaseCheck& check, std::string_view onlyGroup);
 // All fields, or only the one with this name.
-void CheckItems(const DatabaseCheck& check, std::string_view onlyField);
+uint64_t CheckItems(const DatabaseCheck& check, std::string_view onlyField);

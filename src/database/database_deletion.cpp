@@ -11,6 +11,7 @@
 #include "database/directory_beside.h"
 #include "database/server/server_tables.h"
 #include "net/sql/sql_connection.h"
+#include "tasks/database_outcome.h"
 #include "tasks/database_writing.h"
 
 namespace {
@@ -50,6 +51,6 @@ void DeleteProfileDatabase(Profile& profile) {
   const std::string main = profile.GetMainDirectory();
   DirectoryBeside::RemoveAbandoned(main);
   MoveToDeleteMe(main);
-  DeleteFileRetry(profile.GetDatabaseDirectory() + "outcome.cfg");
+  DeleteOutcomes(profile.GetDatabaseDirectory());
   profile.GetDatabaseInfo().Clear();
 }

@@ -11,6 +11,7 @@
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "config/profile.h"
+#include "tasks/database_outcome.h"
 
 namespace {
 
@@ -94,6 +95,6 @@ void PutOldDatabaseAside(const Profile& profile) {
   while (FileExists(target));
   CreateParentDirectories(target + "/main");
   RenameFileRetry(main, target + "/main");
-  DeleteFileRetry(directory + "/outcome.cfg");
+  DeleteOutcomes(profile.GetDatabaseDirectory());
   ReportWarning(profile.GetContext(), "$lang_messages.MSG_DATABASE_PUT_ASIDE", {profile.GetName(), target});
 }

@@ -7,6 +7,7 @@
 #include "config/process_state.h"
 #include "config/profile.h"
 #include "config/size_units.h"
+#include "config/sql_names.h"
 
 namespace {
 
@@ -64,7 +65,8 @@ static std::vector<StoredField> GetStoredFields(const DatabaseFieldSet& fieldSet
 
 DatabaseSettings GetDatabaseSettings(Profile& profile) {
   DatabaseSettings settings = {.directory = profile.GetMainDirectory(),
-                               .fields = GetStoredFields(profile.GetDatabaseFields())};
+                               .fields = GetStoredFields(profile.GetDatabaseFields()),
+                               .isOnServer = GetSQLServerType(profile) != SQLServerType::Internal};
   constexpr uint64_t fewestListBytes = 1 << 20;
   const std::string_view listBytes = profile.GetOption("database.tuning.list_cache_size");
   if (!listBytes.empty())

@@ -97,8 +97,8 @@ class Printer {
     ItemNums& items = database.GetItems(field);
     const ItemNums::Statistics statistics = items.GetStatistics();
     const std::string name = std::string("itemmaps.") + fields.GetField(field).GetName() + ".";
-    PrintLine(name + "index_size", statistics.indexSize);
-    PrintLine(name + "items", items.GetNumItems());
+    PrintLine(name + "nums_by_item_size", statistics.indexSize);
+    PrintLine(name + "nums_by_item_slots_occupied", items.GetNumItems());
     PrintLine(name + "offsets_by_num_size", statistics.numOffsets);
     PrintLine(name + "itemnamepool_size", statistics.poolSize);
     PrintLine(name + "poolpos offset", statistics.usedPool);

@@ -1,5 +1,6 @@
 #include "database/database_status.h"
 
+#include <algorithm>
 #include <ctime>
 
 #include "base/dates.h"
@@ -28,6 +29,27 @@ void SetModificationTime(ConfigNode* status, const std::string& infoPath) {
   set("last_modification_time_localtime", localtime_r(&modified, &parts));
 }
 
+void DescribeOutcomes(const Profile& profile, ConfigNode* status) {
+  static constexpr struct {
+    const char* name;
+    const char* action;
+  } outcomes[] = {{"outcome", "update_database"}, {"removal", removalOfEntries}};
+  int64_t latest = 0;
+  for (const auto& [name, action] : outcomes) {
+    const OwnedNode read(NewNode(status->GetContext(), nullptr, "outcome"));
+    if (!ReadOutcome(GetOutcomePlace(profile.GetDatabaseDirectory(), action), read.get())) continue;
+    ConfigNode* outcome = read.get()->Clone();
+    outcome->SetName(name);
+    status->InsertSubnode(outcome);
+    const int64_t begun = OptionInt(outcome, "begun", 0);
+    if (begun >= latest) SetNodeString(status, "last_operation", OptionText(outcome, "action"));
+    latest = std::max(latest, begun);
+    if (OptionText(outcome, "state") == "running") {
+      SetNodeString(status, "writing_task_id", OptionText(outcome, "task_id"));
+    }
+  }
+}
+
 }  // namespace
 
 void DescribeDatabase(Profile& profile, ConfigNode* status) {
@@ -50,13 +72,5 @@ void DescribeDatabase(Profile& profile, ConfigNode* status) {
   }
   SetModificationTime(status, infoPath);
 
-  ConfigNode* outcome = AddSubnode(status, "outcome");
-  if (!ReadOutcome(profile.GetDatabaseDirectory(), outcome)) {
-    status->DeleteSubnode(outcome);
-    return;
-  }
-  SetNodeString(status, "last_operation", OptionText(outcome, "action"));
-  if (OptionText(outcome, "state") == "running") {
-    SetNodeString(status, "writing_task_id", OptionText(outcome, "task_id"));
-  }
+  DescribeOutcomes(profile, status);
 }

@@ -13,5 +13,6 @@ class Profile;
 //   last_modification_time = "05/Mar/2024 13:04:09"          of the data, in UTC; only where there is a database
 //   last_modification_time_localtime = "05/Mar/2024 14:04:09"
 //   outcome = { ... }                                        see database_outcome.h
-//   writing_task_id = 48211                                  only while a build or an update runs
+//   removal = { ... }                                        the same of the last removal of entries
+//   writing_task_id = 48211                                  only while somebody writes the database
 void DescribeDatabase(Profile& profile, ConfigNode* status);

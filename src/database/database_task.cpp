@@ -8,17 +8,19 @@
 #include "base/directories.h"
 #include "base/errors.h"
 #include "base/file_lock.h"
+#include "base/files.h"
 #include "base/system_facts.h"
 #include "config/installation.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "config/profile.h"
+#include "config/task_files.h"
 #include "tasks/database_outcome.h"
 #include "tasks/safe_points.h"
 
 namespace {
 
-// The last operation on the database of a profile; without an id when there was none.
+// The last build or update of a database, or the last removal of entries; without an id when there was none.
 struct LastTask {
   long id = 0;
   bool isRunning = false;
@@ -26,14 +28,26 @@ struct LastTask {
   std::string failure{};  // what it said
 };
 
-LastTask FindLastTask(Profile& profile) {
+LastTask FindLastTask(Profile& profile, std::string_view action) {
   const OwnedNode outcome(NewNode(profile.GetContext(), nullptr, "outcome"));
-  if (!ReadOutcome(profile.GetDatabaseDirectory(), outcome.get())) return {};
+  if (!ReadOutcome(GetOutcomePlace(profile.GetDatabaseDirectory(), action), outcome.get())) return {};
   const std::string_view state = OptionText(outcome.get(), "state");
   return {.id = OptionInt(outcome.get(), "task_id", 0),
           .isRunning = state == "running",
           .ended = static_cast<time_t>(outcome.get()->FindSubnode("ended")->GetUint64Value()),
           .failure = std::string(state == "failed" ? OptionText(outcome.get(), "text") : "")};
+}
+
+LastTask FindLastUpdate(Profile& profile) {
+  return FindLastTask(profile, "update_database");
+}
+
+// The task that writes the database now; 0 when there is none.
+long FindWriter(Profile& profile) {
+  for (const LastTask& last : {FindLastUpdate(profile), FindLastTask(profile, removalOfEntries)}) {
+    if (last.isRunning) return last.id;
+  }
+  return 0;
 }
 
 FileLock LockStart(const Profile& profile, const char* name) {
@@ -47,14 +61,16 @@ FileLock LockStart(const Profile& profile, const char* name) {
 // Who clicks twice, or while another build or update runs, is led to the one that runs.
 long StartDatabaseTask(Profile& profile, const BackgroundTask& started) {
   const FileLock lock = LockStart(profile, "start_lock");
-  LastTask last = FindLastTask(profile);
-  if (last.isRunning) return last.id;
+  if (const long writer = FindWriter(profile)) return writer;
   const long task = StartBackgroundTask(profile.GetContext(), started);
-  while (FindLastTask(profile).id != task && kill(static_cast<pid_t>(task), 0) == 0) SleepMilliseconds(1);
-  last = FindLastTask(profile);
+  const auto hasBegun = [&] { return FindLastTask(profile, started.action).id == task; };
+  while (!hasBegun() && kill(static_cast<pid_t>(task), 0) == 0) SleepMilliseconds(1);
   // It may have ended before it came to the database. If it is another one that runs, somebody else was faster.
-  if (last.id == task || last.isRunning) return last.id;
-  NoteFailedStart(profile.GetContext(), profile.GetDatabaseDirectory(), started, task);
+  if (hasBegun()) return task;
+  if (const long writer = FindWriter(profile)) return writer;
+  const std::string reason = ReadFileIfExists(GetTaskFilePath(task, TaskFile::ErrorMessage)).value_or("");
+  NoteFailedStart(profile.GetContext(), GetOutcomePlace(profile.GetDatabaseDirectory(), started.action), started, task,
+                  reason);
   return task;
 }
 
@@ -67,9 +83,9 @@ std::string FetchNews(Profile& merged) {
   const auto isOld = [&](const LastTask& last) {
     return !last.isRunning && std::abs(time(nullptr) - last.ended) > secondsBetweenLooks;  // clocks are set back, too
   };
-  if (isOld(FindLastTask(merged))) {
+  if (isOld(FindLastUpdate(merged))) {
     const FileLock lock = LockStart(merged, "news_lock");
-    if (isOld(FindLastTask(merged))) {  // nobody was faster
+    if (isOld(FindLastUpdate(merged))) {  // nobody was faster
       StartDatabaseTask(merged, {.action = "update_database",
                                  .profile = std::string(merged.GetName()),
                                  .originator = readerOfDatabase,
@@ -78,7 +94,7 @@ std::string FetchNews(Profile& merged) {
     }
   }
   for (;;) {
-    const LastTask last = FindLastTask(merged);
+    const LastTask last = FindLastUpdate(merged);
     if (!last.isRunning || (isPage && Clock::now() - begin > patienceOfPages)) return last.failure;
     StopIfCancelled();
     SleepMilliseconds(10);

@@ -3,8 +3,10 @@
 #include <algorithm>
 #include <filesystem>
 
+#include "base/directories.h"
 #include "base/errors.h"
 #include "base/file_trees.h"
+#include "base/files.h"
 #include "config/installation.h"
 #include "config/sql_names.h"
 #include "database/database.h"
@@ -34,7 +36,10 @@ std::string GetFieldTableName(const DatabaseFieldDef& field, const char* kind) {
   return GetNameInTables(field.GetName()) + kind;
 }
 
-// How the tables are made, and how many bytes they have: somebody may have deleted a file, or cut it off.
+constexpr std::string_view noteOfSums = ";sums";
+
+// How the tables are made, and how many bytes they have: somebody may have deleted a file, or cut it off. The end says
+// that a version of the program has written them which knows sums.
 std::string DescribeTables(const DatabaseFiles& files, const UpkeepPlan& plan) {
   uintmax_t size = 0;
   auto addFile = [&](const std::string& path) {
@@ -59,7 +64,7 @@ std::string DescribeTables(const DatabaseFiles& files, const UpkeepPlan& plan) {
     }
   }
   if (plan.sessions) add("sessions");
-  return plan.Describe() + ";" + std::to_string(size);
+  return plan.Describe() + ";" + std::to_string(size) + std::string(noteOfSums);
 }
 
 // What all tables have in common: up to which row of the main table they are complete, and what they are like. It saves
@@ -78,6 +83,7 @@ class CommonMark {
     return stored && stored->covered >= numRows && stored->settings == DescribeTables(files, plan);
   }
   bool IsMissing() const { return !stored; }
+  bool IsOfVersionWithoutSums() const { return stored && !stored->settings.ends_with(noteOfSums); }
   uint64_t CountNewRows() const { return numRows - std::min(stored ? stored->covered : 0, numRows); }
   void Write(const DatabaseFiles& files, const UpkeepPlan& plan) const {
     WriteUpkeepMark(path, coveredRowsKey, {.covered = numRows, .settings = DescribeTables(files, plan)});
@@ -104,6 +110,10 @@ void RemoveMarks(SQLDatabase& database, const std::vector<std::string>& names) {
   for (const std::string& name : names) DeleteDirectoryTree(database.GetFiles().GetDirectory() + name);
 }
 
+void RemoveAllMarks(SQLDatabase& database) {
+  RemoveMarks(database, {hierarchyMarks, sessionMarkName, xrefMarks});
+}
+
 void RunAll(const std::vector<Job>& jobs, bool inThreads) {
   if (inThreads) return RunJobs(jobs);
   for (const Job& job : jobs) job();
@@ -116,6 +126,14 @@ rownum_t FindFirstNeededRow(DatabaseFiles& files, const UpkeepPlan& plan, rownum
   if (plan.sessions) take(CountCoveredRows(files, *plan.sessions));
   for (const XrefTable& xref : plan.xrefs) take(CountCoveredRows(files, xref));
   return first;
+}
+
+// An older version of the program changes rows and leaves their sums as they are. For the main table info.cfg tells
+// which still hold.
+void DeleteTableSums(const DatabaseFiles& files) {
+  for (const DirectoryEntry& table : ListDirectoryEntries(files.GetDirectory() + "Tables")) {
+    if (table.name != "main_table") FileSums::Delete(table.path + "/data.tbl");
+  }
 }
 
 void MakeAll(SQLDatabase& database, const UpkeepPlan& plan) {
@@ -140,6 +158,7 @@ void MakeAll(SQLDatabase& database, const UpkeepPlan& plan) {
 void UpdateAll(SQLDatabase& database, UpkeepPlan::NewGroups newGroups) {
   database.Refresh();
   if (IsUpToDate(database, newGroups)) return;
+  if (CommonMark(database).IsOfVersionWithoutSums()) DeleteTableSums(database.GetFiles());
   UpkeepPlan plan(database, newGroups);
   if (CommonMark(database).IsMissing()) plan.SetIsBuild();
   try {
@@ -158,7 +177,12 @@ void UpdateAll(SQLDatabase& database, UpkeepPlan::NewGroups newGroups) {
 void BringUpToDate(SQLDatabase& database, UpkeepPlan::NewGroups newGroups) {
   if (IsUpToDate(database, newGroups)) return;  // also for those who have the tables in use
   const FileLock lock = LockDerivedTables(database.GetProfile());
-  UpdateAll(database, newGroups);
+  try {
+    UpdateAll(database, newGroups);
+  } catch (const DamagedFile&) {
+    RemoveAllMarks(database);
+    UpdateAll(database, newGroups);
+  }
 }
 
 }  // namespace
@@ -183,6 +207,11 @@ void ForgetHierarchy(SQLDatabase& database, int field) {
 void ForgetXrefTable(SQLDatabase& database, size_t group) {
   const FileLock lock = LockDerivedTables(database.GetProfile());
   RemoveMarks(database, {GetXrefTable(database, GetXrefGroup(database.GetProfile(), group)).markName});
+}
+
+void ForgetAllTables(SQLDatabase& database) {
+  const FileLock lock = LockDerivedTables(database.GetProfile());
+  RemoveAllMarks(database);
 }
 
 void ChangeRowNumbers(SQLDatabase& database, const std::function<void()>& change) {
@@ -216,6 +245,21 @@ DerivedTablesInUse::DerivedTablesInUse(SQLDatabase& database, Rows rows) : lock(
     if (lacksRows) BringAllRowsHere(database);
   }
   database.derivedTablesLock = lock = std::move(newLock);
+}
+
+void WithWholeTables(SQLDatabase& database, const std::function<void()>& work) {
+  const std::string markPath = CommonMark::GetPath(database);
+  for (int attemptsLeft = 2;; attemptsLeft--) {
+    const std::string mark = GetFileIdentity({markPath});
+    try {
+      return work();
+    } catch (const DamagedFile&) {
+      const bool isInUse = !database.derivedTablesLock.expired();  // by who called this function
+      if (attemptsLeft == 0 || isInUse) throw;
+    }
+    const FileLock lock = LockDerivedTables(database.GetProfile());
+    if (GetFileIdentity({markPath}) == mark) RemoveAllMarks(database);  // else somebody has made them meanwhile
+  }
 }
 
 // Of millions of hosts none may have an item above it but the root; then no row is read.

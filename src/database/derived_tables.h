@@ -24,9 +24,10 @@ void UpdateDerivedTables(SQLDatabase& database);
 // The steps in which it shows its progress.
 std::vector<std::string> GetDerivedTableSteps();
 
-// Lets the next update make tables anew: the hierarchy of a field, or the table of a group.
+// Lets the next update make tables anew: the hierarchy of a field, the table of a group, or all.
 void ForgetHierarchy(SQLDatabase& database, int field);
 void ForgetXrefTable(SQLDatabase& database, size_t group);
+void ForgetAllTables(SQLDatabase& database);
 // Does something that gives other numbers to rows of the main table. What was made from these is made anew by the next
 // update; nobody reads or makes it meanwhile.
 void ChangeRowNumbers(SQLDatabase& database, const std::function<void()>& change);
@@ -45,6 +46,10 @@ class DerivedTablesInUse {
  private:
   std::shared_ptr<FileLock> lock;  // one for all that have the tables of the database object in use
 };
+
+// Runs work that reads these tables. When the disk has changed one of them, all are made anew, and the work begins
+// again.
+void WithWholeTables(SQLDatabase& database, const std::function<void()>& work);
 
 // Whether the program makes this table itself.
 bool IsTableOfDatabase(SQLDatabase& database, const std::string& name);

@@ -182,11 +182,10 @@ void WriteSessions(DatabaseFiles& files, PageViewParts& views, const SessionSour
 // Sessions that ended so long before the earliest new page view that it cannot belong to them stay as they are.
 rownum_t FindFirstChanged(LocalFileTable& sessions, uint32_t earliestNew, const SessionRules& rules) {
   if (rules.timeout == 0) return 0;
-  const char* rows = sessions.GetRows();
-  auto end = [&](rownum_t row) { return ReadIntCell(rows + row * sessions.GetRowSize(), sessions.GetColumn(End)); };
   return *std::ranges::lower_bound(
-      std::views::iota(rownum_t{0}, sessions.GetNumRows() + 1), earliestNew - rules.timeout, {},
-      [&](rownum_t row) { return row < sessions.GetNumRows() ? end(row) : std::numeric_limits<int64_t>::max(); });
+      std::views::iota(rownum_t{0}, sessions.GetNumRows() + 1), earliestNew - rules.timeout, {}, [&](rownum_t row) {
+        return row < sessions.GetNumRows() ? sessions.GetIntCell(row, End) : std::numeric_limits<int64_t>::max();
+      });
 }
 
 // Makes sessions of the page views in these rows, and makes those anew to which they belong.

@@ -7,7 +7,7 @@
 
 void UpdateAllTables(SQLDatabase& database) {
   UpdateDerivedTables(database);
-  UpdateServerTables(database);
+  WithWholeTables(database, [&] { UpdateServerTables(database); });
   UpdateFieldIndices(database);
 }
 

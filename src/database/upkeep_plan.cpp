@@ -51,7 +51,7 @@ SessionSource GetSessionSource(SQLDatabase& database) {
 // Whether a group for reports that has no table yet can do without. Making it takes longer than pages of few entries
 // ever save.
 bool CanWait(const SQLDatabase& database, UpkeepPlan::NewGroups newGroups) {
-  constexpr uint64_t fewEntries = 5'000'000;
+  constexpr uint64_t fewEntries = 1'000'000;
   const bool mustReadAll = !database.IsOnServer() || database.GetFirstRowHere() > 0;
   if (newGroups == UpkeepPlan::LeaveToUpdates && mustReadAll) return true;
   return !database.IsOnServer() && database.GetNumRows() < fewEntries;
@@ -65,7 +65,7 @@ Hierarchy GetHierarchy(SQLDatabase& database, int field) {
           .levels = definition.GetLevels(),
           .subitems = GetSubitemTableName(definition),
           .bottomLevelItems = GetBottomLevelItemTableName(definition),
-          .markName = std::string("hierarchies/") + definition.GetName() + ".cfg"};
+          .markName = std::string(hierarchyMarks) + definition.GetName() + ".cfg"};
 }
 
 XrefTable GetXrefTable(SQLDatabase& database, const XrefGroup& group) {

@@ -38,3 +38,4 @@ Hierarchy GetHierarchy(SQLDatabase& database, int field);
 XrefTable GetXrefTable(SQLDatabase& database, const XrefGroup& group);
 // The directory of all their marks, in that of the database.
 constexpr const char* xrefMarks = "main_table/xrefs/";
+constexpr const char* hierarchyMarks = "hierarchies/";

@@ -411,7 +411,7 @@ std::vector<RowRange> DivideRows(RowRange all, rownum_t mostParts) {
 // Adds the totals of these rows of the main table.
 void AddRowsTo(LocalFileTable& mainTable, RowRange rows, const std::string& day, GrowingTables& tables,
                SpareTotals& spare) {
-  constexpr size_t mostMemory = 128 << 20;
+  constexpr size_t mostMemory = 32 << 20;
   const TableColumn* dayColumn = day.empty() ? nullptr : &mainTable.RequireColumn(day);
   const std::vector<RowRange> parts = DivideRows(rows, dayColumn ? 8 : 2);
   const size_t rowSize = mainTable.GetRowSize();

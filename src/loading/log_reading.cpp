@@ -86,7 +86,7 @@ void LogReading::CheckHasData() {
   // The profile may be older than the first line of its log. Later on the entries that there are must not get lost.
   const bool isNew = mode == ReadMode::All && SQLDatabase::ReadExtent(profile).numRows == 0;
   if (isNew && hasFile) return;
-  throw Error("$lang_messages.ERROR_NO_DATA_IN_LOG_SOURCE", {source->GetReadingMessage()});
+  throw MakeNoDataError(*source);
 }
 
 void LogReading::BeginLogFile(LineHandler& handler, std::string_view skippedBeginning) {

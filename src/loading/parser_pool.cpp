@@ -4,6 +4,7 @@
 #include <chrono>
 
 #include "base/errors.h"
+#include "base/terminal_text.h"
 #include "base/threads.h"
 #include "config/messages.h"
 #include "config/process_state.h"

@@ -7,6 +7,7 @@
 #include <initializer_list>
 
 #include "base/descriptor.h"
+#include "base/terminal_text.h"
 #include "net/ftp_listing.h"
 #include "net/remote_file_client.h"
 #include "net/server_responses.h"
@@ -69,7 +70,7 @@ std::string FtpControlClient::ReadAnswer(Answers expected) {
   if (answer.starts_with("421")) RaiseLost(answer);  // the server hangs up
   if (std::ranges::any_of(expected, [&](std::string_view start) { return answer.starts_with(start); })) return answer;
   Disconnect();
-  throw Error("$lang_messages.ERROR_UNEXPECTED_SERVER_RESPONSE", {address.GetServerName(), answer});
+  throw Error("$lang_messages.ERROR_UNEXPECTED_SERVER_RESPONSE", {address.GetServerName(), MakePlainLine(answer)});
 }
 
 std::string FtpControlClient::Send(const std::string& command, Answers expected) {
@@ -108,7 +109,7 @@ void FtpControlClient::SignIn() {
     Disconnect();
     const char* message =
         address.scheme == "ftp" ? "$lang_messages.ERROR_FTP_USER_REFUSED" : "$lang_messages.ERROR_SIGN_IN";
-    throw Error(message, {address.GetServerName(), user, answer});
+    throw Error(message, {address.GetServerName(), user, MakePlainLine(answer)});
   }
   if (answer.starts_with("230")) return;  // without a password
 
@@ -117,7 +118,7 @@ void FtpControlClient::SignIn() {
   answer = ReadAnswer({"2", "5"});
   if (answer.starts_with('2')) return;
   Disconnect();
-  throw Error("$lang_messages.ERROR_SIGN_IN", {address.GetServerName(), user, answer});
+  throw Error("$lang_messages.ERROR_SIGN_IN", {address.GetServerName(), user, MakePlainLine(answer)});
 }
 
 void FtpControlClient::StartTLS(PISocket& socket, const PISocket* first) {
@@ -162,7 +163,7 @@ std::vector<RemoteFile> FtpControlClient::ReadDirectory(const std::string& path)
   std::string strangeLine;
   auto files = ParseListing(listing, strangeLine);
   if (!strangeLine.empty()) {
-    throw Error("$lang_messages.ERROR_FTP_LISTING", {address.GetServerName() + path, strangeLine});
+    throw Error("$lang_messages.ERROR_FTP_LISTING", {address.GetServerName() + path, MakePlainLine(strangeLine)});
   }
   return files;
 }
@@ -224,7 +225,7 @@ void FtpControlClient::ConnectForData() {
   const unsigned port = ReadDataPort(answer, server.isIPv6);
   if (port == 0 || port > 65535) {
     Disconnect();
-    throw Error("$lang_messages.ERROR_UNEXPECTED_SERVER_RESPONSE", {address.GetServerName(), answer});
+    throw Error("$lang_messages.ERROR_UNEXPECTED_SERVER_RESPONSE", {address.GetServerName(), MakePlainLine(answer)});
   }
   data = MakeSocket(ConnectToPort(server.host, static_cast<uint16_t>(port)));
 }

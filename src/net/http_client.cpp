@@ -8,6 +8,7 @@
 #include "base/base64.h"
 #include "base/debug_output.h"
 #include "base/secrets.h"
+#include "base/terminal_text.h"
 #include "net/remote_file_client.h"
 
 class RunContext;
@@ -135,7 +136,7 @@ Response HttpGetClient::ReadHead() {
   Response response;
   do {
     response = {};
-    response.statusLine = readLine();
+    response.statusLine = MakePlainLine(readLine());
     response.status = static_cast<int>(ParseNumber(response.statusLine.substr(response.statusLine.find(' ') + 1)));
     for (std::string line = readLine(); !line.empty(); line = readLine()) {
       const size_t colon = std::min(line.find(':'), line.size());
@@ -160,7 +161,7 @@ ServerAddress HttpGetClient::FollowRedirection(const ServerAddress& place, const
   const bool becomesUnsafe = place.scheme == "https" && next.scheme != "https";
   if (isValid && !becomesUnsafe) return next;
   throw Error("$lang_messages.ERROR_HTTP_ANSWER",
-              {place.GetServerName() + place.pathname, "Location: " + HideAddressPassword(location)});
+              {place.GetServerName() + place.pathname, "Location: " + MakePlainLine(HideAddressPassword(location))});
 }
 
 Response HttpGetClient::Get(const std::string& path, const std::string& range) {

@@ -3,6 +3,7 @@
 #include "base/errors.h"
 #include "base/file_replacement.h"
 #include "base/system_facts.h"
+#include "base/terminal_text.h"
 #include "net/remote_file_client.h"
 
 bool DownloadFileByHTTP(RunContext& ctx, const ServerAddress& address, const std::string& localPath) {
@@ -43,5 +44,5 @@ std::string RequestStatus(const ServerAddress& address, Certificates accepted) {
   const std::string path = address.pathname.empty() ? "/" : address.pathname;
   socket->WriteString("GET " + path + " HTTP/1.1\r\nHost: " + address.GetHostAndPort() +
                       "\r\nConnection: close\r\n\r\n");
-  return socket->ReadLine();
+  return MakePlainLine(socket->ReadLine());
 }

@@ -1,6 +1,7 @@
 #include "net/remote_file_client.h"
 
 #include "base/debug_output.h"
+#include "base/terminal_text.h"
 #include "config/config_node.h"
 #include "config/node_access.h"
 #include "tasks/task_progress.h"
@@ -44,7 +45,7 @@ std::optional<RemoteFile> RemoteFileClient::Locate(std::string& path) {
 }
 
 std::string RemoteFileClient::OpenFile(const std::string& path, uint64_t& offset) {
-  return Ask([&] { return RequestFile(path, offset); });
+  return MakePlainLine(Ask([&] { return RequestFile(path, offset); }));
 }
 
 size_t RemoteFileClient::ReadFile(char* buffer, size_t size) {
@@ -72,13 +73,13 @@ int RemoteFileClient::ConnectToPort(const std::string& host, uint16_t port) {
 }
 
 void RemoteFileClient::RaiseLost(std::string_view reason) {
-  const std::string text(reason);  // it may be part of what is closed now
+  const std::string text = MakePlainLine(reason);  // it may be part of what is closed now
   Disconnect();
   throw ConnectionLost("$lang_messages.ERROR_CONNECTION_LOST", {address.GetServerName(), text});
 }
 
 void RemoteFileClient::RaiseUnreadable(const std::string& directory, std::string_view reason) {
-  const std::string text(reason);  // it may be part of what is closed now
+  const std::string text = MakePlainLine(reason);  // it may be part of what is closed now
   Disconnect();
   throw Error("$lang_messages.ERROR_READ_DIR_CONTENTS", {address.GetServerName() + directory, text});
 }

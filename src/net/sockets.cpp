@@ -170,6 +170,10 @@ bool PISocket::DropTLSWithPlainPeer() {
   return true;
 }
 
+bool PISocket::IsGreeting() const {
+  return tls && !SSL_is_init_finished(tls);
+}
+
 void PISocket::FinishWriting() {
   if (tls && !tlsFailed) SSL_shutdown(tls);
   ERR_clear_error();

@@ -91,6 +91,8 @@ class PISocket : public Patience {
   // Before anything was received over TLS: whether the peer, who has sent something, does not speak it. Then the
   // connection goes on without.
   bool DropTLSWithPlainPeer();
+  // Whether the handshake of TLS has not ended yet.
+  bool IsGreeting() const;
   // Tells the peer that nothing more will come. What it still sends can be read.
   void FinishWriting();
 

@@ -9,8 +9,12 @@
 namespace {
 
 std::vector<rownum_t> FindRowsToRemove(SQLDatabase& database, const ReportView& view) {
-  const DerivedTablesInUse inUse(database, DerivedTablesInUse::AllRows);
-  return FindEntries(database, view, {}).rows;
+  std::vector<rownum_t> rows;
+  WithWholeTables(database, [&] {
+    const DerivedTablesInUse inUse(database, DerivedTablesInUse::AllRows);
+    rows = FindEntries(database, view, {}).rows;
+  });
+  return rows;
 }
 
 }  // namespace

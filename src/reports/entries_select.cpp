@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "config/database_fields.h"
+#include "database/server/server_table.h"
 #include "net/sql/sql_server.h"
 #include "reports/entry_sieve.h"
 
@@ -71,7 +72,10 @@ EntriesSelect::EntriesSelect(const DatabaseFieldSet& fields, const SQLServer& se
     if (column.kind == MainTableColumn::LoadOrder) return names.loadOrder;
     return column.kind == MainTableColumn::DateTime ? names.time : names.ofField[column.field];
   };
-  for (const MainTableColumn& column : all) nameOf(column) = server.QuoteName(column.name);
+  for (const MainTableColumn& column : all) {
+    const bool hasItems = column.kind == MainTableColumn::Item;
+    nameOf(column) = server.QuoteName(GetServerColumnName(server, column.name, column.field, hasItems));
+  }
 
   const EntrySieve sieve = MakeEntrySieve(query.filters, names);
   condition = sieve.condition;

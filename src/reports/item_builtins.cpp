@@ -10,6 +10,7 @@
 #include "engine/items/item_nums.h"
 #include "reports/filter_description.h"
 #include "reports/report_query.h"
+#include "reports/table_readers.h"
 #include "script/interp/builtin.h"
 
 namespace {
@@ -48,7 +49,10 @@ Value HasItem(Call& call) {
   const int field = FieldArgument(call);
   const bool isDateTime = field == GetCurrentProfile(call.ctx).GetDatabaseFields().Numbers().dateTime;
   if (isDateTime && FindTimeOfDay(call.Text(1))) return true;
-  return ReportFields(GetCurrentDatabase(call.ctx)).GetItems(field).Find(call.Text(1)) != 0;
+  SQLDatabase& database = GetCurrentDatabase(call.ctx);
+  bool isThere = false;
+  WithWholeTables(database, [&] { isThere = ReportFields(database).GetItems(field).Find(call.Text(1)) != 0; });
+  return isThere;
 }
 
 // The item that somebody means by a text, or "".
@@ -147,14 +151,14 @@ const BuiltinFamily itemBuiltins{
     {"display_field_value", DisplayFieldValue},
     {"display_statistics_filters", DisplayStatisticsFilters},
     {"has_item", HasItem},
-    {"find_item", FindItem},
+    {"find_item", ReadTables<FindItem>},
     {"num_items", CountItems},
-    {"db_item_has_subitems", HasSubitems},
+    {"db_item_has_subitems", ReadTables<HasSubitems>},
     {"database_item_to_itemnum", GetItemNumber},
-    {"database_itemnum_to_item", GetItemText},
-    {"database_get_superitem", GetSuperitem},
-    {"get_db_field_hierarchy", GetFieldHierarchy},
-    {"uniques", GetUniques},
+    {"database_itemnum_to_item", ReadTables<GetItemText>},
+    {"database_get_superitem", ReadTables<GetSuperitem>},
+    {"get_db_field_hierarchy", ReadTables<GetFieldHierarchy>},
+    {"uniques", ReadTables<GetUniques>},
 };
 
 }  // namespace

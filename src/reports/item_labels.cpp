@@ -15,6 +15,7 @@ namespace {
 
 constexpr std::string_view noValue = "(empty)";
 constexpr std::string_view defaultPage = "/{default}";
+constexpr std::string_view noQuery = "?{default}";  // of an address that ends with "?"
 
 std::string ReadDisplayType(const DatabaseFieldDef& field, const LogFieldDef& logField) {
   std::string type(OptionText(field.GetNode(), "display_format_type"));
@@ -48,9 +49,11 @@ ItemLabels::ItemLabels(const DatabaseFieldDef& field, const LogFieldDef& logFiel
 std::string ItemLabels::GetLabel(std::string_view item, std::string_view inside) const {
   std::string buffer;
   std::string_view text = GetSearchText(item, buffer);
-  if (hasPaths && !inside.empty() && text.starts_with(inside)) text.remove_prefix(inside.size());
+  const bool isDefaultPage = isPage && item.ends_with(defaultPage);
+  const bool isInside = hasPaths && !inside.empty() && text.starts_with(inside);
+  if (isInside && (isDefaultPage || text != inside)) text.remove_prefix(inside.size());
   std::string label(text);
-  if (!isPage || !item.ends_with(defaultPage)) return label;
+  if (!isDefaultPage) return label;
   ConfigNode* name = ctx.processState.root->GetSubnodeByPath("lang_stats.miscellaneous.default_page");
   return label + (label.empty() ? "" : " ") + std::string(name ? name->GetText() : "(default page)");
 }
@@ -79,7 +82,10 @@ std::string ItemLabels::Show(std::string label) const {
 
 std::string_view ItemLabels::GetSearchText(std::string_view item, std::string& buffer) const {
   if (item == noValue || (item == "-" && emptyLabel != noValue)) return emptyLabel;
-  if (isPage) return item.ends_with(defaultPage) ? item.substr(0, item.size() - defaultPage.size() + 1) : item;
+  if (isPage) {
+    const bool hasNothing = item.ends_with(defaultPage) || item.ends_with(noQuery);
+    return hasNothing ? item.substr(0, item.size() - defaultPage.size() + 1) : item;
+  }
   auto isHiddenDivider = [&](char c) { return hiddenDividers.find(c) != std::string::npos; };
   if (!item.empty() && isHiddenDivider(item.back()) && !isHiddenDivider(item.front()))
     return item.substr(0, item.size() - 1);

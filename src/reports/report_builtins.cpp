@@ -1,7 +1,7 @@
 // Built-ins with which pages and report files get their numbers.
 
 #include "base/errors.h"
-#include "base/files.h"
+#include "base/file_replacement.h"
 #include "base/standard_output.h"
 #include "config/display_format.h"
 #include "config/log_fields.h"
@@ -12,6 +12,7 @@
 #include "reports/csv_table.h"
 #include "reports/open_tables.h"
 #include "reports/report_query.h"
+#include "reports/table_readers.h"
 #include "script/interp/builtin.h"
 
 namespace {
@@ -111,10 +112,11 @@ Value WriteCsvTable(Call& call) {
   const std::string path(call.Text(1));
   const CsvFormat format{.disarmsFormulas = call.Bool(2)};
   ReportQuery query(GetCurrentDatabase(ctx), node, GetCurrentView(ctx), ReportQuery::ElementsAlone);
-  ScopedFile file(path.empty() ? nullptr : OpenFile(path, "w"));
+  std::optional<FileReplacement> file;
+  if (!path.empty()) file.emplace(path);
   auto write = [&](std::string_view text) {
     if (file) {
-      WriteBytes(file, text.data(), text.size());
+      file->Write(text);
     } else {
       fwrite(text.data(), 1, text.size(), stdout);
       FlushStandardOutput();
@@ -124,15 +126,15 @@ Value WriteCsvTable(Call& call) {
     if (&element != &query.GetElements().front()) write("\n");
     WriteCsvTable(query.GetFields(), *element.answer, format, write);
   }
-  if (file) file.Close();
+  if (file) file->Finish();
   return {};
 }
 
 const BuiltinFamily reportBuiltins{
-    {"query_db_calendar", QueryDbCalendar},
-    {"query_one_db_item", QueryOneDbItem},
-    {"write_csv_table", WriteCsvTable},
-    {"query_db_for_report", QueryDbForReport},
+    {"query_db_calendar", ReadTables<QueryDbCalendar>},
+    {"query_one_db_item", ReadTables<QueryOneDbItem>},
+    {"write_csv_table", ReadTables<WriteCsvTable>},
+    {"query_db_for_report", ReadTables<QueryDbForReport>},
 };
 
 }  // namespace

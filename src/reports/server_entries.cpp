@@ -19,7 +19,9 @@ constexpr const char* countColumn = "number of entries";  // no field has a name
 // Takes the answers to the parts of a query, whose rows then stand in the order of the parts.
 class AnswerTable {
  public:
-  AnswerTable(DatabaseFiles& files, const DatabaseFieldSet& fields, const EntriesSelect& select) {
+  AnswerTable(DatabaseFiles& files, const DatabaseFieldSet& fields, const SQLServer& server,
+              const EntriesSelect& select)
+      : server(server) {
     TableSchema columns;
     for (const MainTableColumn& column : select.GetColumns()) {
       const bool isItem = column.kind == MainTableColumn::Item;
@@ -52,7 +54,7 @@ class AnswerTable {
  private:
   std::vector<char> ReadRows(SQLQueryResult& answer) const {
     const size_t rowSize = table->GetRowSize();
-    const std::vector<SQLColumn> columns = GetServerColumns(*table);
+    const std::vector<SQLColumn> columns = GetServerColumns(*table, server);
     std::vector<char> rows;
     while (answer.FetchNextRow()) {
       rows.resize(rows.size() + rowSize);
@@ -61,6 +63,7 @@ class AnswerTable {
     return rows;
   }
 
+  const SQLServer& server;
   std::unique_ptr<LocalFileTable> table;
   std::mutex mutex;  // of what follows, and of the rows
   std::map<size_t, std::vector<char>> waiting;
@@ -90,7 +93,7 @@ QueriedEntries FetchEntries(SQLDatabase& database, SQLConnection& server, const 
   EntriesSelect select(fields, server.GetServer(), query);
   if (select.AddsUp() && !IsWorthAddingUp(database, select)) select.DoNotAddUp();
   const std::string mainTable = server.GetTableName("main_table");
-  AnswerTable answers(database.GetFiles(), fields, select);
+  AnswerTable answers(database.GetFiles(), fields, server.GetServer(), select);
 
   const std::vector<RowRange> parts = CutIntoParts(ranges, database.GetNumRows(), rowsAtOnce);
   auto fetch = [&](SQLConnection& connection, size_t part) {

@@ -6,13 +6,18 @@
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "database/database.h"
+#include "database/derived_tables.h"
+#include "database/server/server_query.h"
 #include "database/server/server_table.h"
+#include "database/server/server_tables.h"
+#include "database/upkeep.h"
 #include "engine/items/item_nums.h"
 #include "engine/sql/ksql_query.h"
 #include "engine/tables/table_cells.h"
 #include "reports/open_tables.h"
 #include "reports/queried_entries.h"
 #include "script/interp/builtin.h"
+#include "tasks/database_writing.h"
 
 namespace {
 
@@ -94,6 +99,27 @@ Value RunKsqlQuery(Call& call) {
   return result ? Value(GetOpenTables(call).Add(std::move(result))) : Value();
 }
 
+// Where the log entries lie on a server, it answers. An answer without rows is an empty text, too.
+Value RunDatabaseQuery(Call& call) {
+  const std::string statement(call.Text(0));
+  const bool endsWithTable = call.Bool(1), updatesTables = call.Bool(2);
+  SQLDatabase& database = GetCurrentDatabase(call.ctx);
+  std::unique_ptr<LocalFileTable> result;
+  if (!database.IsOnServer()) {
+    result = database.Query(statement);  // which brings the tables up to date that it reads
+  } else {
+    if (updatesTables) {  // as the last update may have left them before settings changed
+      const DatabaseWriting writing(database.GetProfile());
+      database.Refresh();
+      UpdateAllTables(database);
+    }
+    if (const auto answer = QueryServer(database, statement)) result = MakeTableOfAnswer(database, *answer);
+  }
+  if (!result || result->GetNumRows() == 0) return {};
+  result->SetDropOnClose(endsWithTable);
+  return GetOpenTables(call).Add(std::move(result));
+}
+
 std::vector<SQLColumn> GetIntegerColumns(Call& call, Table& table) {
   std::vector<SQLColumn> columns;
   for (const TableColumn& column : table.GetSchema()) {
@@ -130,16 +156,17 @@ Value UploadQuery(Call& call) {
   const std::unique_ptr<LocalFileTable> result = database.Query(std::string(call.Text(0)));
   const std::string name = ToLowerASCII(call.Text(1));
   if (!result) throw PlainError(std::string(call.Name()) + "() needs a query that gives rows");
-  if (name == "main_table") throw PlainError("The table main_table holds the log: choose another name");
   const std::vector<SQLColumn> columns = GetIntegerColumns(call, *result);
   if (database.IsOnServer()) {
+    CheckServerStatement(database, "drop table " + database.ConnectToServer().GetTableName(name));
     const ServerTable table = {.name = name,
                                .columns = columns,
                                .isNew = true,
                                .newRows = {0, result->GetNumRows()},
-                               .send = [&](SQLTableLoader& loader) { SendIntegers(*result, loader); }};
+                               .send = [&](SQLTableLoader& loader, UploadProgress*) { SendIntegers(*result, loader); }};
     SendNewRows(database.ConnectToServer(), {table});
   } else {
+    if (IsTableOfDatabase(database, name)) throw Error("$lang_messages.ERROR_TABLE_OF_DATABASE", {name});
     const auto table = NewLocalFileTable(database.GetFiles(), result->GetSchema(), name);
     CopyIntegers(*result, *table);
     table->Close();
@@ -288,7 +315,7 @@ const BuiltinFamily tableBuiltins{
     {"table_set_cell_string_value", SetCellText},
     {"sort_table", SortTable},
     {"ksql_query", RunKsqlQuery},
-    {"database_sql_query", RunKsqlQuery},
+    {"database_sql_query", RunDatabaseQuery},
     {"ksql_query_upload_to_database", UploadQuery},
     {"sum_and_max_table", SumAndMaxTable},
 };

@@ -42,9 +42,11 @@ std::vector<sstring> ComposeArguments(RunContext& ctx, const BackgroundTask& tas
     if (!task.profile.empty()) add("-p", task.profile);
     add("-a", task.action);
     add("-volatile.task_originator", task.originator);
-    for (const char* who : {"visitor_address", "authenticated_user"}) {
-      const std::string value(OptionText(ctx.processState.volatileNode, who));
-      if (!value.empty()) arguments.insert(arguments.end(), {std::string("-volatile.") + who, value});
+    std::vector<const char*> inherited = {"visitor_address", "authenticated_user"};
+    if (task.foreground) inherited.push_back("waiting_mails");  // whoever waits for the step takes them
+    for (const char* name : inherited) {
+      const std::string value(OptionText(ctx.processState.volatileNode, name));
+      if (!value.empty()) arguments.insert(arguments.end(), {std::string("-volatile.") + name, value});
     }
     if (!task.reportId.empty()) add("-volatile.update_report_id", task.reportId);
   }

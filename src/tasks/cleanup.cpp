@@ -164,6 +164,8 @@ void CleanIpcFile(const OpenDirectory& directory, const IpcFile& file) {
     FileLock::RemoveIfFree(GetIpcFilePath(name));
     return;
   }
+  // Earlier versions left requests there, with whatever people had typed.
+  if (name.starts_with("HTTPRequest-") && age > secondsPerDay) directory.DeleteFile(name);
   // Results that nobody fetched, and what a process that was killed was about to write.
   if (name.starts_with("Task-") || name.starts_with(".")) directory.DeleteFile(name);
 }
@@ -225,8 +227,8 @@ void CleanTemporaryDirectories(RunContext& ctx) {
     for (const char* directory : {"WebServerRoot/TempImages", "TempImages", "TempLogs", "TemporaryFiles"}) {
       CleanTemporaryFiles(ctx, directory);
     }
-    for (const char* directory :
-         {"WebServerRoot/csv_export", "WebServerRoot/graphs", "auth_sessions", "sessions_cache", "session_files"}) {
+    for (const char* directory : {"WebServerRoot/csv_export", "WebServerRoot/graphs", "auth_sessions", "sessions_cache",
+                                  "session_files", "WaitingMails"}) {
       DeleteOldFilesRecursively(directory, secondsPerDay);
     }
     for (const char* directory : {"", "profiles"}) DeleteAbandonedReplacements(directory);

@@ -4,6 +4,7 @@
 
 #include "base/directories.h"
 #include "base/errors.h"
+#include "base/file_trees.h"
 #include "base/files.h"
 #include "base/system_facts.h"
 #include "config/cfg_reader.h"
@@ -54,6 +55,10 @@ ConfigNode* NewOutcome(RunContext& ctx, std::string_view action, std::string_vie
 
 }  // namespace
 
+std::string GetOutcomePlace(const std::string& databaseDirectory, std::string_view action) {
+  return databaseDirectory + (action == removalOfEntries ? "removal." : "");
+}
+
 void RunWithOutcome(RunContext& ctx, const std::string& directory, const std::function<void()>& operation) {
   const std::string_view originator = OptionText(ctx.processState.volatileNode, "task_originator");
   const long task = ctx.taskId != 0 ? ctx.taskId : GetProcessId();
@@ -79,10 +84,16 @@ void RunWithOutcome(RunContext& ctx, const std::string& directory, const std::fu
   WriteEnd(directory, outcome.get(), "done", ctx.State<TaskState>().lastOperationResult);
 }
 
-void NoteFailedStart(RunContext& ctx, const std::string& directory, const BackgroundTask& started, long task) {
-  const std::string reason = ReadFileIfExists(GetTaskFilePath(task, TaskFile::ErrorMessage)).value_or("");
+void NoteFailedStart(RunContext& ctx, const std::string& directory, const BackgroundTask& started, long task,
+                     std::string_view reason) {
   const OwnedNode outcome(NewOutcome(ctx, started.action, started.originator, task));
   WriteEnd(directory, outcome.get(), reason.empty() ? "interrupted" : "failed", WithoutExcerpt(reason));
+}
+
+void DeleteOutcomes(const std::string& databaseDirectory) {
+  for (const char* action : {"update_database", removalOfEntries}) {
+    DeleteFileRetry(GetOutcomePlace(databaseDirectory, action) + "outcome.cfg");
+  }
 }
 
 bool ReadOutcome(const std::string& directory, ConfigNode* outcome) {

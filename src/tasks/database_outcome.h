@@ -2,13 +2,15 @@
 
 #include <functional>
 #include <string>
+#include <string_view>
 
 class ConfigNode;
 class RunContext;
 struct BackgroundTask;
 
-// How the last build, update or removal of a database went, for the lists of profiles and tasks. It stands beside the
-// database, which may be gone, in the file outcome.cfg. Those of jobs look the same (jobs.h).
+// How the last build or update of a database went, for the lists of profiles and tasks. It stands beside the database,
+// which may be gone, in the file outcome.cfg. A removal of entries has a file of its own, removal.outcome.cfg: it says
+// nothing about whether the newest entries are there. Those of jobs look the same (jobs.h).
 //
 //   outcome = {
 //     action = "update_database"
@@ -21,12 +23,19 @@ struct BackgroundTask;
 //     text = "..."                  what was done, or why it failed
 //   }
 
+// Where the outcome of such an action on the database in this directory is kept, for the functions below.
+std::string GetOutcomePlace(const std::string& databaseDirectory, std::string_view action);
+inline constexpr const char* removalOfEntries = "remove_database_data";
+
 // Runs an operation and notes its outcome at the end of this path: in a directory, which ends with a "/". What the
 // operation raises goes on.
 void RunWithOutcome(RunContext& ctx, const std::string& directory, const std::function<void()>& operation);
 
-// The same for a task that has ended before it came to its operation.
-void NoteFailedStart(RunContext& ctx, const std::string& directory, const BackgroundTask& started, long task);
+// The same for a task that has failed before it came to its operation. Without a reason it was interrupted.
+void NoteFailedStart(RunContext& ctx, const std::string& directory, const BackgroundTask& started, long task,
+                     std::string_view reason);
+
+void DeleteOutcomes(const std::string& databaseDirectory);
 
 // Fills the node with it. False when there was no operation yet. One whose process is gone is "interrupted".
 bool ReadOutcome(const std::string& directory, ConfigNode* outcome);

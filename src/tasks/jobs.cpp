@@ -162,7 +162,9 @@ void RunForMatchingProfiles(RunContext& ctx, const std::vector<sstring>& argumen
   }
   if (position == 0) return;
   std::string failed;
-  const std::vector<sstring> profiles = FindProfiles(ctx, GetProfilePattern(arguments[position]));
+  const sstring pattern = GetProfilePattern(arguments[position]);
+  const std::vector<sstring> profiles = FindProfiles(ctx, pattern);
+  if (profiles.empty() && pattern != "*") throw Error("$lang_messages.ERROR_NO_PROFILE_FITS", {pattern});
   for (const sstring& profile : profiles) {
     std::vector<sstring> forProfile = arguments;
     forProfile[position] = profile;

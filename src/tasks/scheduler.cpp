@@ -9,7 +9,6 @@
 #include <ctime>
 #include <utility>
 
-#include "base/debug_output.h"
 #include "base/errors.h"
 #include "base/files.h"
 #include "base/system_facts.h"
@@ -20,6 +19,9 @@
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "tasks/background_task.h"
+#include "tasks/database_outcome.h"
+#include "tasks/jobs.h"
+#include "tasks/task_log.h"
 #include "tasks/task_state.h"
 
 namespace {
@@ -40,9 +42,15 @@ bool AllowsDay(const char* restriction, const tm& localTime) {
 }  // namespace
 
 bool IsDue(ConfigNode* entry, const tm& localTime) {
-  return !OptionBool(entry, "disabled", false) && Allows(GetNodeString(entry, "month"), localTime.tm_mon + 1) &&
-         AllowsDay(GetNodeString(entry, "day"), localTime) && Allows(GetNodeString(entry, "hour"), localTime.tm_hour) &&
-         Allows(GetNodeString(entry, "minute"), localTime.tm_min);
+  const auto get = [&](const char* part) {
+    ConfigNode* restriction = entry->FindSubnode(part);
+    if (!restriction) throw Error("$lang_messages.ERROR_JOB_WITHOUT_TIME", {entry->GetName(), part});
+    return restriction->GetValueAsString();
+  };
+  const sstring month = get("month"), day = get("day"), hour = get("hour"), minute = get("minute");
+  return !OptionBool(entry, "disabled", false) && Allows(month.c_str(), localTime.tm_mon + 1) &&
+         AllowsDay(day.c_str(), localTime) && Allows(hour.c_str(), localTime.tm_hour) &&
+         Allows(minute.c_str(), localTime.tm_min);
 }
 
 void ReloadScheduleIfChanged(RunContext& ctx) {
@@ -92,7 +100,7 @@ bool IsShownAgain(time_t time) {
 // An entry with an hour of its own runs once, whatever the clock does: after the hour that is left out in spring, and
 // in the first of the two in autumn.
 bool IsDueAt(ConfigNode* entry, time_t time) {
-  const bool isForEachHour = std::string_view(GetNodeString(entry, "hour")) == "*";
+  const bool isForEachHour = OptionText(entry, "hour") == "*";
   if (IsDue(entry, ToLocalTime(time))) return isForEachHour || !IsShownAgain(time);
   if (isForEachHour) return false;
   for (time_t shown = GetShownTime(time - minute) + minute; shown < GetShownTime(time); shown += minute) {
@@ -119,23 +127,36 @@ time_t BeginPass(RunContext& ctx, time_t thisMinute) {
   return std::max(last, thisMinute - year);
 }
 
+// People look there for how the job has ended the last time. Once is enough: the next pass is in a minute.
+void NoteBrokenEntry(RunContext& ctx, ConfigNode* entry, const std::string& reason) {
+  const std::string place = GetJobOutcomePlace(entry->GetName());
+  const OwnedNode last(NewNode(ctx, nullptr, "outcome"));
+  if (ReadOutcome(place, last.get()) && OptionText(last.get(), "text") == reason) return;
+  const BackgroundTask job{.action = "run_scheduler_task", .originator = "run_scheduler_task"};
+  NoteFailedStart(ctx, place, job, GetProcessId(), reason);
+  WriteTaskLogLine("ERROR", job.action, {}, {}, {}, reason);
+}
+
 }  // namespace
 
-void RunScheduler(RunContext& ctx, time_t now) {
+std::string RunScheduler(RunContext& ctx, time_t now) {
   const time_t thisMinute = now - now % minute;
   const time_t last = BeginPass(ctx, thisMinute);
-  if (last >= thisMinute) return;
+  if (last >= thisMinute) return "";
   ReloadScheduleIfChanged(ctx);
+  std::string broken;
   for (ConfigNode* entry : ctx.processState.schedule->Subnodes()) {
     try {
       time_t time = last + minute;
       while (time <= thisMinute && !IsDueAt(entry, time)) time += minute;
       if (time <= thisMinute) StartScheduleEntry(ctx, entry);
     } catch (const Error& error) {
-      OutputStream() << "#### Schedule entry '" << entry->GetName() << "' was passed over: " << GetErrorText(ctx, error)
-                     << '\n';
+      const std::string reason = GetErrorText(ctx, error);
+      broken += (broken.empty() ? "" : " ") + reason;
+      NoteBrokenEntry(ctx, entry, reason);
     }
   }
+  return broken;
 }
 
 ConfigNode* GetRequestedJob(RunContext& ctx) {

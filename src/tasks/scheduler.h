@@ -1,6 +1,7 @@
 #pragma once
 
 #include <ctime>
+#include <string>
 
 class ConfigNode;
 class RunContext;
@@ -22,9 +23,9 @@ class RunContext;
 //   }
 
 // One pass over the schedule: every entry that has become due since the last pass starts once, in a process of its own,
-// even if the machine slept at its time. Call it as often as you like. An entry that is broken is reported and passed
-// over.
-void RunScheduler(RunContext& ctx, time_t now);
+// even if the machine slept at its time. Call it as often as you like. An entry that is broken is passed over; that
+// stands where its outcome would, and is returned: "" when all are well.
+std::string RunScheduler(RunContext& ctx, time_t now);
 void ReloadScheduleIfChanged(RunContext& ctx);
 // Whether the entry is to start when the clock shows this minute. Raises an error when a part of it is missing.
 bool IsDue(ConfigNode* entry, const tm& localTime);

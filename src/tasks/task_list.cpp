@@ -61,6 +61,7 @@ long ReadTaskId(std::string_view taskId) {
 std::vector<long> ListTasks() {
   std::vector<long> tasks;
   for (const std::string& name : ListDirectory(GetIpcFilePath(""))) {
+    if (!name.ends_with("-Lock")) continue;  // most are what ended tasks have left
     const long id = GetTaskOfFile(name);
     if (id != 0 && name == GetTaskFileName(id, TaskFile::Lock)) tasks.push_back(id);
   }

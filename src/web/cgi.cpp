@@ -45,11 +45,19 @@ std::string ReadBody(uint64_t longest) {
   return body;
 }
 
+// "/?dp=report" for a page; for a file, which the query asks for, "/style.css".
+std::string GetTarget() {
+  std::string query = "?" + Variable("QUERY_STRING");
+  if (!query.starts_with(cgiFileMark)) return "/" + query;
+  query.erase(0, cgiFileMark.size());
+  return query.starts_with('/') ? query : "/" + query;
+}
+
 PageRequest ReadRequest(RunContext& ctx) {
   PageRequest request;
-  const std::string query = "?" + Variable("QUERY_STRING");
   request.http.method = Variable("REQUEST_METHOD");
-  request.http.target = "/" + (query.starts_with(cgiFileMark) ? query.substr(cgiFileMark.size()) : query);
+  request.http.target = GetTarget();
+  request.http.isHttp11 = Variable("SERVER_PROTOCOL") != "HTTP/1.0";
   ReadHeaders(request.http);
   if (request.http.method == "POST") request.http.body = ReadBody(GetLongestForm(ctx));
   request.port = atoi(Variable("SERVER_PORT").c_str());
@@ -59,11 +67,16 @@ PageRequest ReadRequest(RunContext& ctx) {
   return request;
 }
 
+HttpAnswer AnswerFile(RunContext& ctx, const HttpRequest& request) {
+  StaticFiles files(GetLogAnalysisInfoDirectory() + "WebServerRoot/", StaticFiles::ReadTypes(ctx));
+  HttpAnswer answer = files.Answer(request);
+  const std::string path = UrlDecode(request.Path());
+  if (answer.status == 200) answer.headers += NameDownload(std::string_view(path).substr(path.rfind('/') + 1));
+  return answer;
+}
+
 HttpAnswer AnswerCgi(RunContext& ctx, const PageRequest& request) {
-  if (request.http.Path() != "/") {
-    return StaticFiles(GetLogAnalysisInfoDirectory() + "WebServerRoot/", StaticFiles::ReadTypes(ctx))
-        .Answer(request.http);
-  }
+  if (request.http.Path() != "/") return AnswerFile(ctx, request.http);
   SlowSignInGuard guard(GetNetwork(request.clientAddress));
   return AnswerPageRequest(request, guard);
 }
@@ -82,8 +95,10 @@ void AnswerCgiRequest(RunContext& ctx) {
   const PageRequest request = ReadRequest(ctx);
   const HttpAnswer answer = AnswerCgi(ctx, request);
   std::string output = "Status: " + GetStatusText(answer.status) + "\r\n" + answer.headers + "\r\n";
-  if (request.http.method != "HEAD") output += answer.body;
+  const bool wantsBody = request.http.method != "HEAD";
+  if (wantsBody) output += answer.body;
   fwrite(output.data(), 1, output.size(), stdout);
+  if (!wantsBody) return;
   char buffer[64 << 10];
   for (ssize_t n; (n = read(answer.file.Get(), buffer, sizeof buffer)) > 0;)
     fwrite(buffer, 1, static_cast<size_t>(n), stdout);

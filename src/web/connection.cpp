@@ -17,7 +17,8 @@ using namespace std::chrono_literals;
 namespace {
 
 constexpr size_t longestHead = 32 << 10;
-constexpr size_t smallBody = 16 << 10;  // such a request is never refused for want of memory
+constexpr uint64_t ownMemory = 8 << 10;        // of each connection, so that ordinary requests are never refused
+constexpr uint64_t greetingMemory = 48 << 10;  // of a handshake of TLS, until it has ended
 constexpr size_t pieceSize = 64 << 10;
 
 constexpr auto patience = 60s;            // with a client that does nothing
@@ -28,28 +29,36 @@ constexpr uint64_t turn = 1 << 20;  // bytes that a fast reader gets before othe
 
 }  // namespace
 
-bool RequestLimits::Hold(const std::string& network, uint64_t length) {
-  const auto known = heldOfNetwork.find(network);
-  const uint64_t own = known == heldOfNetwork.end() ? 0 : known->second;
-  if (bodiesHeld + own + length > allBodies) return false;
-  heldOfNetwork[network] += length;
-  bodiesHeld += length;
+bool ClientLimits::Change(const std::string& network, uint64_t& held, uint64_t length) {
+  const uint64_t before = std::max(held, ownMemory) - ownMemory;
+  const uint64_t after = std::max(length, ownMemory) - ownMemory;
+  if (before != after) {
+    const auto own = takenByNetwork.try_emplace(network, 0).first;
+    const bool isTooMuch = after > before && taken + own->second + after - before > most;
+    if (!isTooMuch) {
+      taken += after - before;
+      own->second += after - before;
+    }
+    if (own->second == 0) takenByNetwork.erase(own);
+    if (isTooMuch) return false;
+  }
+  released += std::max(held, length) - length;
+  held = length;
   return true;
 }
 
-void RequestLimits::Release(const std::string& network, uint64_t length) {
-  if (length == 0) return;
-  bodiesHeld -= length;
-  const auto held = heldOfNetwork.find(network);
-  held->second -= length;
-  if (held->second == 0) heldOfNetwork.erase(held);
+Connection::Connection(int descriptor, SSL_CTX* tls, std::string peerAddress, ClientLimits& limits)
+    : socket(descriptor, tls),
+      peerAddress(std::move(peerAddress)),
+      network(GetNetwork(this->peerAddress)),
+      limits(limits),
+      events(POLLIN) {
+  if (tls && !Hold(greetingMemory)) Enter(State::Over);
 }
 
-Connection::Connection(int descriptor, SSL_CTX* tls, std::string peerAddress, RequestLimits& limits)
-    : socket(descriptor, tls), peerAddress(std::move(peerAddress)), limits(limits), events(POLLIN) {}
-
 Connection::~Connection() {
-  ReleaseBody();
+  Hold(0);
+  limits.released += ownMemory;
 }
 
 void Connection::Enter(State next) {
@@ -86,10 +95,13 @@ bool Connection::Receive() {
   char buffer[pieceSize];
   const ssize_t n = socket.TryToReceive(buffer, sizeof buffer, events);
   if (n == 0) Enter(State::Over);
+  if (n < 0 && !hasHead && !IsGreeting()) Hold(input.size());
   if (n <= 0) return false;
   if (moved == 0) since = Clock::now();  // the time of a request begins with its first byte
   moved += static_cast<uint64_t>(n);
+  if (state == State::Draining) return true;
   input.append(buffer, static_cast<size_t>(n));
+  if (!hasHead && !Hold(input.size())) Refuse(503);
   return true;
 }
 
@@ -103,7 +115,7 @@ bool Connection::TakeRequest() {
   if (!hasHead && !TakeHead()) return false;
   if (input.size() < bodyLength) return false;
   request.body = input.substr(0, bodyLength);
-  input.erase(0, bodyLength);
+  input = input.substr(bodyLength);  // in new memory, which is as small as it
   hasHead = false;
   Enter(State::Waiting);
   return true;
@@ -137,14 +149,7 @@ int Connection::ReadHead(std::string_view head) {
   if (const int status = ParseRequestHead(head, request); status != 0) return status;
   if (const int status = GetBodyLength(request, bodyLength); status != 0) return status;
   if (bodyLength > limits.longestBody) return 413;
-  if (bodyLength <= smallBody) return 0;
-  if (!limits.Hold(GetNetwork(peerAddress), bodyLength)) return 503;
-  bodyHeld = bodyLength;
-  return 0;
-}
-
-void Connection::ReleaseBody() {
-  limits.Release(GetNetwork(peerAddress), std::exchange(bodyHeld, 0));
+  return Hold(std::max(head.size() + bodyLength, input.size())) ? 0 : 503;
 }
 
 void Connection::Refuse(int status) {
@@ -154,13 +159,15 @@ void Connection::Refuse(int status) {
                                     : status == 503 ? "The server has much to do. Try again in a minute."
                                                     : "The server cannot read this request.");
   answer.closesConnection = true;
+  std::string().swap(input);  // nothing of it is answered any more
   Answer(std::move(answer));
 }
 
 // --- Answers
 
 void Connection::Answer(HttpAnswer answer) {
-  ReleaseBody();
+  request = {};
+  if (!Hold(input.size() + answer.body.size())) return Refuse(503);
   if (answer.closesConnection) keepsConnection = false;
   struct stat info = {};
   const bool isFile = fstat(answer.file.Get(), &info) == 0;
@@ -176,39 +183,40 @@ void Connection::Answer(HttpAnswer answer) {
   if (wantsBody && answer.status != 304) {
     output += answer.body;
     file = std::move(answer.file);
-    fileLeft = length;
+    fileLength = length;
+    fileSent = 0;
   }
   wantsBody = true;
   Enter(State::Writing);
 }
 
-// What was announced must come: a file that has become shorter ends the connection.
-bool Connection::ReadMoreOfFile() {
-  output.resize(std::min<uint64_t>(fileLeft, pieceSize));
-  outputStart = 0;
-  const ssize_t n = read(file.Get(), output.data(), output.size());
-  output.resize(static_cast<size_t>(std::max<ssize_t>(n, 0)));
-  fileLeft -= output.size();
-  if (fileLeft == 0 || output.empty()) file.Close();
-  if (output.empty()) Enter(State::Over);
-  return !output.empty();
+// Pieces of a file are read anew when they could not be sent, so that a slow reader costs no memory. What was announced
+// must come: a file that has become shorter ends the connection.
+bool Connection::SendMore() {
+  char piece[pieceSize];
+  const bool isOfFile = outputStart == output.size();
+  std::string_view bytes = std::string_view(output).substr(outputStart);
+  if (isOfFile) {
+    const ssize_t n =
+        pread(file.Get(), piece, std::min<uint64_t>(fileLength - fileSent, pieceSize), static_cast<off_t>(fileSent));
+    bytes = {piece, static_cast<size_t>(std::max<ssize_t>(n, 0))};
+  }
+  const ssize_t n = bytes.empty() ? 0 : socket.TryToSend(bytes, events);
+  if (n == 0) Enter(State::Over);
+  if (n <= 0) return false;
+  (isOfFile ? fileSent : outputStart) += static_cast<uint64_t>(n);
+  moved += static_cast<uint64_t>(n);
+  sentInTurn += static_cast<uint64_t>(n);
+  events = POLLOUT;
+  return sentInTurn < turn;
 }
 
 bool Connection::WriteAnswer() {
-  if (outputStart == output.size() && file.IsOpen() && fileLeft > 0 && !ReadMoreOfFile()) return false;
-  if (outputStart < output.size()) {
-    const ssize_t n = socket.TryToSend(std::string_view(output).substr(outputStart), events);
-    if (n == 0) Enter(State::Over);
-    if (n <= 0) return false;
-    outputStart += static_cast<size_t>(n);
-    moved += static_cast<uint64_t>(n);
-    sentInTurn += static_cast<uint64_t>(n);
-    events = POLLOUT;
-    return sentInTurn < turn;
-  }
+  if (outputStart < output.size() || (file.IsOpen() && fileSent < fileLength)) return SendMore();
   file.Close();
   std::string().swap(output);
   outputStart = 0;
+  Hold(input.size());
   if (!keepsConnection) socket.FinishWriting();
   Enter(keepsConnection ? State::Reading : State::Draining);
   return true;
@@ -216,7 +224,6 @@ bool Connection::WriteAnswer() {
 
 bool Connection::Drain() {
   const bool received = Receive();
-  input.clear();
   if (moved > mostDrained) Enter(State::Over);
   return received;
 }

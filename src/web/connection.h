@@ -8,16 +8,18 @@
 #include "net/sockets.h"
 #include "web/http_message.h"
 
-// How much a client may send. All connections share one of these.
-struct RequestLimits {
-  uint64_t longestBody = 0;
-  uint64_t allBodies = 0;   // of the requests that are being received at one time
-  uint64_t bodiesHeld = 0;  // how much of that is taken
-  std::map<std::string, uint64_t> heldOfNetwork;
+// How much memory clients may take: for what they send, and for answers that they do not fetch. All connections share
+// one of these. Each has a little of its own; only what it holds beyond that counts.
+struct ClientLimits {
+  uint64_t longestBody = 0;  // of a request
+  uint64_t most = 0;         // for all connections together
+  uint64_t taken = 0;
+  std::map<std::string, uint64_t> takenByNetwork;
+  uint64_t released = 0;  // since the memory was given back to the system
 
-  // False when the client, or all together, would have too much: each may take half of what the others leave.
-  bool Hold(const std::string& network, uint64_t length);
-  void Release(const std::string& network, uint64_t length);
+  // A connection that held so much holds another length from now on. False, and nothing changes, when its network or
+  // all together would have too much: each network may take half of what the others leave.
+  bool Change(const std::string& network, uint64_t& held, uint64_t length);
 };
 
 // One client's connection. It takes in a request, waits for the answer, sends it, and takes in the next one. Nothing
@@ -26,7 +28,7 @@ class Connection {
  public:
   using Clock = std::chrono::steady_clock;
 
-  Connection(int descriptor, SSL_CTX* tls, std::string peerAddress, RequestLimits& limits);
+  Connection(int descriptor, SSL_CTX* tls, std::string peerAddress, ClientLimits& limits);
   ~Connection();
 
   // Goes on as far as it gets without waiting. True when a request is complete and waits for its Answer.
@@ -35,6 +37,7 @@ class Connection {
 
   HttpRequest& Request() { return request; }
   const std::string& PeerAddress() const { return peerAddress; }
+  const std::string& Network() const { return network; }  // of the peer, as GetNetwork gives it
   int Number() const { return socket.Descriptor(); }
   // What to wait for (events of poll). While the answer is being made, that is only the client's leaving.
   short Events() const { return events; }
@@ -42,6 +45,8 @@ class Connection {
   bool IsWaiting() const { return state == State::Waiting; }
   // The client speaks HTTP to a server that wants HTTPS.
   bool IsPlain() const { return isPlain; }
+  // The next step may be a signature for TLS, which takes a thousand times as long as any other one.
+  bool IsGreeting() const { return socket.IsGreeting(); }
 
   // Ends it when the client has been silent, or slower than anybody who means it, for too long.
   void CheckTime(Clock::time_point now);
@@ -71,12 +76,14 @@ class Connection {
   bool TakeHead();
   int ReadHead(std::string_view head);
   void Refuse(int status);
-  bool ReadMoreOfFile();
-  void ReleaseBody();
+  bool SendMore();
+  bool Hold(uint64_t length) { return limits.Change(network, held, length); }
 
   PISocket socket;
   const std::string peerAddress;
-  RequestLimits& limits;
+  const std::string network;
+  ClientLimits& limits;
+  uint64_t held = 0;  // what counts for the limits of this connection's memory
   State state = State::Reading;
   short events = 0;
   bool hasSpoken = false;  // the client
@@ -88,13 +95,13 @@ class Connection {
   HttpRequest request;
   bool hasHead = false;  // of the request that is being received
   uint64_t bodyLength = 0;
-  uint64_t bodyHeld = 0;  // this connection's part of RequestLimits::bodiesHeld
   bool wantsBody = true;  // of the answer
   bool keepsConnection = false;
 
   std::string output;
   size_t outputStart = 0;
-  Descriptor file;        // what follows the output
-  uint64_t fileLeft = 0;  // of it
+  Descriptor file;  // what follows the output
+  uint64_t fileLength = 0;
+  uint64_t fileSent = 0;
   uint64_t sentInTurn = 0;
 };

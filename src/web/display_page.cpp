@@ -8,6 +8,7 @@
 #include "config/messages.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
+#include "config/rights.h"
 #include "config/web_text.h"
 #include "tasks/error_report.h"
 #include "web/view_address.h"
@@ -28,25 +29,35 @@ std::string EvaluatePage(RunContext& ctx, std::string_view name) {
   return GetShownText(page);
 }
 
-// Whatever text from outside a page may show: it runs no script, and no other site shows the page as its own.
-constexpr std::string_view pagePolicy =
-    "Content-Security-Policy: default-src 'self'; img-src 'self' data:; style-src 'self' 'unsafe-inline'; "
-    "base-uri 'none'; frame-ancestors 'self'\r\n";
+// The web site that has the files of pages, " https://static.example.com", when it is another one.
+std::string GetStaticSite(RunContext& ctx) {
+  const std::string prefix = GetOption(ctx, "server.static_url_prefix", "");
+  const size_t scheme = prefix.find("://");
+  const size_t end = prefix.find_first_of("/;, ", scheme == prefix.npos ? 0 : scheme + 3);
+  return scheme == prefix.npos ? "" : " " + CleanHeaderValue(prefix.substr(0, end));
+}
 
-std::string DescribeContent(std::string_view type, int keepSeconds) {
+// Whatever text from outside a page may show: it runs no script, and no other site shows the page as its own.
+std::string DescribePolicy(RunContext& ctx) {
+  const std::string own = "'self'" + GetStaticSite(ctx);
+  return "Content-Security-Policy: default-src " + own + "; img-src " + own + " data:; style-src " + own +
+         " 'unsafe-inline'; base-uri 'none'; frame-ancestors 'self'\r\n";
+}
+
+std::string DescribeContent(RunContext& ctx, std::string_view type, int keepSeconds) {
   if (type.empty()) type = "text/html";
   const bool hasCharset = type.starts_with("text/") && type.find(';') == type.npos;
   const std::string caching = keepSeconds > 0 ? "private, max-age=" + std::to_string(keepSeconds) : "no-store";
   return "Content-Type: " + CleanHeaderValue(type) + (hasCharset ? "; charset=UTF-8\r\n" : "\r\n") +
          "X-Content-Type-Options: nosniff\r\nCache-Control: " + caching + "\r\n" +
-         std::string(type == "text/html" ? pagePolicy : "");
+         (type == "text/html" ? DescribePolicy(ctx) : "");
 }
 
 // Completes the answer with what the page has set for it.
 void TakeSettings(RunContext& ctx, PageAnswer& answer) {
   ConfigNode* settings = ctx.processState.volatileNode;
   answer.status = OptionInt(settings, "status", 200);
-  answer.headers += DescribeContent(OptionText(settings, "content_type"), OptionInt(settings, "keep_seconds", 0));
+  answer.headers += DescribeContent(ctx, OptionText(settings, "content_type"), OptionInt(settings, "keep_seconds", 0));
   if (const std::string_view address = OptionText(settings, "redirect"); !address.empty()) {
     answer.status = 303;
     answer.headers += "Location: " + CleanHeaderValue(address) + "\r\n";
@@ -54,8 +65,14 @@ void TakeSettings(RunContext& ctx, PageAnswer& answer) {
   }
   if (answer.file.IsOpen()) answer.body.clear();
   if (const std::string_view name = OptionText(settings, "download_name"); !name.empty()) {
-    answer.headers += "Content-Disposition: attachment; filename*=UTF-8''" + EncodeForAddress(name) + "\r\n";
+    answer.headers += NameDownload(name);
   }
+}
+
+// The source of pages, which errors in them quote, is for administrators.
+std::string GetTextForVisitor(RunContext& ctx, const Error& error) {
+  const std::string text = GetErrorText(ctx, error);
+  return IsAllowed(ctx, Right::Administer) ? text : text.substr(0, text.find("\n\n"));
 }
 
 }  // namespace
@@ -63,11 +80,13 @@ void TakeSettings(RunContext& ctx, PageAnswer& answer) {
 void DisplayAlert(RunContext& ctx, const Error& error) {
   PageAnswer& answer = ctx.State<WebState>().answer;
   ReportError(ctx, error);
+  const std::string text = GetTextForVisitor(ctx, error);
   ConfigNode* settings = ctx.processState.volatileNode;
   if (!ctx.processState.preferences) {  // there is no tree, and so no page
-    static_cast<HttpAnswer&>(answer) = MakePlainPage(500, "Error", EscapeForPage(GetErrorText(ctx, error)));
+    static_cast<HttpAnswer&>(answer) = MakePlainPage(500, "Error", EscapeForPage(text));
     return;
   }
+  SetMessageParameter(ctx, "error_message", text);
   for (const char* name : {"redirect", "content_type", "keep_seconds", "download_name"}) {
     SetNodeString(settings, name, "");
   }
@@ -77,7 +96,7 @@ void DisplayAlert(RunContext& ctx, const Error& error) {
     answer.body = EvaluatePage(ctx, "alert");
     TakeSettings(ctx, answer);
   } catch (const Error&) {
-    static_cast<HttpAnswer&>(answer) = MakePlainPage(500, "Error", EscapeForPage(GetErrorText(ctx, error)));
+    static_cast<HttpAnswer&>(answer) = MakePlainPage(500, "Error", EscapeForPage(text));
   }
 }
 

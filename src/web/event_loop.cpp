@@ -38,7 +38,7 @@ void EventLoop::Forget(int descriptor) {
 }
 
 void EventLoop::Run(int milliseconds) {
-  epoll_event events[256];
+  epoll_event events[4096];  // most that are ready have their turn at once, however many strangers knock
   const int count = epoll_wait(epoll, events, std::size(events), milliseconds);
   for (int i = 0; i < count; i++) {
     const auto entry = watched.find(static_cast<int>(static_cast<uint32_t>(events[i].data.u64)));

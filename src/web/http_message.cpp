@@ -5,10 +5,12 @@
 #include <ctime>
 
 #include "base/sstring.h"
+#include "config/web_text.h"
 
 namespace {
 
 constexpr size_t longestTarget = 8'000;
+constexpr size_t mostHeaders = 100;  // tiny ones take many times their length in memory
 
 std::string_view TakeUntil(std::string_view& text, std::string_view divider) {
   const size_t end = text.find(divider);
@@ -72,6 +74,7 @@ int ParseRequestHead(std::string_view head, HttpRequest& request) {
     const std::string_view name = TakeUntil(line, ":");
     const std::string_view value = Trim(line);
     if (!IsToken(name) || value.find_first_of(std::string_view("\0\r\n", 3)) != value.npos) return 400;
+    if (request.headers.size() == mostHeaders) return 431;
     request.headers.emplace_back(ToLowerASCII(name), value);
   }
   const bool hasHost = std::ranges::any_of(request.headers, [](const auto& header) { return header.first == "host"; });
@@ -136,6 +139,14 @@ HttpAnswer MakePlainPage(int status, const std::string& title, const std::string
       "color-scheme: light dark; font: 1rem/1.5 system-ui, sans-serif; }</style>\n</head>\n<body>\n<h1>" + title +
       "</h1>\n<p>" + text + "</p>\n</body>\n</html>\n";
   return answer;
+}
+
+HttpAnswer MakeBusyPage() {
+  return MakePlainPage(503, "Too much to do", "The server has much to do. Try again in a minute.");
+}
+
+std::string NameDownload(std::string_view name) {
+  return "Content-Disposition: attachment; filename*=UTF-8''" + EncodeForAddress(name) + "\r\n";
 }
 
 std::string CleanHeaderValue(std::string_view value) {

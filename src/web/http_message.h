@@ -27,7 +27,7 @@ struct HttpAnswer {
   int status = 200;
   std::string headers;  // further header lines, each with its line end
   std::string body;
-  Descriptor file;  // is sent in place of the body, from where it stands
+  Descriptor file;  // is sent in place of the body
   bool closesConnection = false;
 };
 
@@ -44,6 +44,11 @@ std::string FormatHttpDate(time_t time);
 
 // An answer that needs no template: a short page in the look of all others. The texts are HTML.
 HttpAnswer MakePlainPage(int status, const std::string& title, const std::string& text);
+// For who has to come again.
+HttpAnswer MakeBusyPage();
+
+// The header line with which a browser saves the answer as a file of this name.
+std::string NameDownload(std::string_view name);
 
 // The value of a header line that might end the line or begin another one: such characters are left out.
 std::string CleanHeaderValue(std::string_view value);

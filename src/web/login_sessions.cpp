@@ -20,6 +20,7 @@
 #include "config/encrypted_values.h"
 #include "config/installation.h"
 #include "config/node_access.h"
+#include "config/rights.h"
 #include "web/cookies.h"
 #include "web/outside_passwords.h"
 #include "web/users.h"
@@ -121,5 +122,7 @@ ConfigNode* FindSessionUser(RunContext& ctx, bool isUse) {
 
 void EndLoginSession(RunContext& ctx) {
   DeleteSession(ctx);
-  SetCookie(ctx, GetAuthSessionCookieName(ctx.State<WebState>().request->port), "", -1);
+  WebState& web = ctx.State<WebState>();
+  SetCookie(ctx, GetAuthSessionCookieName(web.request->port), "", -1);
+  web.answer.headers += "Clear-Site-Data: \"cache\"\r\n";  // browsers show pages once more with "Back" otherwise
 }

@@ -44,7 +44,7 @@ OutsideAnswer AskProgram(RunContext& ctx, std::string_view username, std::string
     if (line == "*FAILED*") return {};
     if (line == "*ADMIN*") {
       answer.isAdministrator = true;
-    } else if (!line.empty()) {
+    } else if (!line.empty() && line != everyProfile) {
       answer.profiles.push_back(line);
     }
   }

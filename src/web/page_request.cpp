@@ -1,5 +1,6 @@
 #include "web/page_request.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "web/client_address.h"
@@ -15,10 +16,17 @@ static std::string GetForwardingPath(const HttpRequest& request) {
   return path;
 }
 
+static bool IsFromProxy(const HttpRequest& request) {
+  return std::ranges::any_of(request.headers, [](const auto& header) {
+    const std::string_view name = header.first;
+    return name.starts_with("x-forwarded") || name == "forwarded" || name == "via" || name == "x-real-ip";
+  });
+}
+
 void PageRequest::SetClient(std::string_view connectionAddress, bool isNearby, std::string_view trustedProxies) {
   clientAddress = connectionAddress;
   std::string path = GetForwardingPath(http);
-  isForwarded = !path.empty();
+  isForwarded = IsFromProxy(http);
   if (!isNearby && !ListsAddress(trustedProxies, connectionAddress)) return;
   if (http.Header("x-forwarded-proto") == "https") isSecure = true;
   do {
@@ -31,15 +39,9 @@ void PageRequest::SetClient(std::string_view connectionAddress, bool isNearby, s
 }
 
 std::vector<std::string> PageRequest::Pack() const {
-  std::vector<std::string> texts = {clientAddress,
-                                    isForwarded ? "t" : "",
-                                    isSecure ? "t" : "",
-                                    std::to_string(port),
-                                    std::to_string(pagesAtOnce),
-                                    pageInstead,
-                                    http.method,
-                                    http.target,
-                                    http.body};
+  std::vector<std::string> texts = {
+      clientAddress, isForwarded ? "t" : "",   isSecure ? "t" : "", std::to_string(port), std::to_string(pagesAtOnce),
+      pageInstead,   http.isHttp11 ? "t" : "", http.method,         http.target,          http.body};
   for (const auto& [name, value] : http.headers) texts.insert(texts.end(), {name, value});
   return texts;
 }
@@ -54,6 +56,7 @@ PageRequest PageRequest::Unpack(std::vector<std::string> texts) {
   request.port = std::stoi(take());
   request.pagesAtOnce = std::stoul(take());
   request.pageInstead = take();
+  request.http.isHttp11 = !take().empty();
   request.http.method = take();
   request.http.target = take();
   request.http.body = take();

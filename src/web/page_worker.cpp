@@ -58,9 +58,9 @@ void AwaitPageOrGiveBackMemory(const MessageChannel& server) {
 class ServerGuard : public SignInGuard {
  public:
   explicit ServerGuard(MessageChannel& server) : server(server) {}
-  int Begin(std::string_view name, bool isSignedIn) override {
+  int Begin(std::string_view name, bool isKnown) override {
     username = name.substr(0, 100);
-    server.Send({"may_check_password", username, isSignedIn ? "signed in" : ""});
+    server.Send({"may_check_password", username, isKnown ? "known" : ""});
     const auto answer = server.Wait();
     if (!answer) _exit(0);  // nobody waits for the page any more
     isPutOff = answer->at(0) == "later";

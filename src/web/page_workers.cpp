@@ -27,6 +27,11 @@ constexpr auto longestWriting = 1h;
 constexpr auto longestPause = 30s;
 constexpr size_t mostSessions = 10'000;
 constexpr size_t mostSignIns = 2;
+constexpr const char* userMark = "user ";  // begins the name of an asker who has signed in
+
+bool IsUser(const std::string& asker) {
+  return asker.starts_with(userMark);
+}
 
 }  // namespace
 
@@ -91,6 +96,8 @@ void PageWorkers::HandleAnswer(Worker& worker, const std::vector<std::string>& m
   if (!user.empty() && !session.empty()) {
     if (usersOfSessions.size() >= mostSessions) usersOfSessions.clear();
     usersOfSessions[session] = user;
+    if (networksOfUsers.size() >= mostSessions) networksOfUsers.clear();
+    networksOfUsers.insert(GetNetwork(job->request.clientAddress));
   }
   if (job->client) deliver(job->client, std::move(answer));
 }
@@ -107,14 +114,21 @@ bool PageWorkers::MaySignIn(const std::string& asker) const {
   return others < std::clamp<size_t>(count / 2, 1, mostSignIns);
 }
 
-void PageWorkers::AnswerPasswordQuestion(Worker& worker, const std::string& username, bool isSignedIn) {
-  const int wait = failedSignIns.GetWait(GetNetwork(worker.job->request.clientAddress), username, Clock::now());
-  const bool isItsTurn = wait != 0 || isSignedIn || worker.job->isSignIn || MaySignIn(worker.job->asker);
-  worker.job->isSignIn = !isSignedIn;
+void PageWorkers::AnswerPasswordQuestion(Worker& worker, const std::string& username, bool isKnown) {
+  const std::string address = GetNetwork(worker.job->request.clientAddress);
+  const int wait = failedSignIns.GetWait(address, username, isKnown, Clock::now());
+  const bool isItsTurn = wait != 0 || isKnown || worker.job->isSignIn || MaySignIn(worker.job->asker);
+  worker.job->isSignIn = !isKnown;
   worker.channel.Send({isItsTurn ? std::to_string(wait) : "later"});
   if (isItsTurn) return;
   std::unique_ptr<Job> job = std::move(worker.job);
-  if (job->client) queue.push_back(std::move(job));
+  if (!job->client) return;
+  const size_t waiting = std::ranges::count_if(queue, [](const auto& other) { return other->isSignIn; });
+  if (waiting < longestQueue / 2) {
+    queue.push_back(std::move(job));
+  } else {
+    deliver(job->client, MakeBusyPage());
+  }
 }
 
 // The object of the worker is gone afterwards.
@@ -134,30 +148,40 @@ void PageWorkers::HandleEnd(Worker& worker) {
   if (tookTooLong && job->request.pageInstead.empty()) {
     ShowInstead(std::move(*job), "too_long");
   } else {
-    deliver(job->client, MakePlainPage(500, "No page",
-                                       "The process that made this page has ended before it was done. Go back and try "
-                                       "again; the file TaskLog may say more."));
+    deliver(job->client,
+            MakePlainPage(500, "No page",
+                          "The process that made this page has ended before it was done, often for lack of "
+                          "memory. Go back and try again; the file TaskLog may say more."));
   }
 }
 
 // --- Requests
 
 // Each visitor may have as many requests in the queue as there are places left: one who sends thousands takes half of
-// it, and there is always room for somebody else.
+// it, and there is always room for somebody else. Strangers never take the places of users, nor of those who are about
+// to sign in where users are.
 bool PageWorkers::Add(uint64_t client, PageRequest request) {
   auto job = std::make_unique<Job>(Job{client, std::move(request)});
   job->asker = GetAsker(job->request);
-  const size_t own = std::ranges::count(queue, job->asker, [](const auto& waiting) { return waiting->asker; });
-  if (queue.size() + own >= longestQueue) return false;
+  size_t own = 0, ofHisKind = 0;
+  for (const auto& waiting : queue) {
+    own += waiting->asker == job->asker;
+    ofHisKind += IsKnown(waiting->asker) == IsKnown(job->asker);
+  }
+  if (ofHisKind + own >= longestQueue) return false;
   queue.push_back(std::move(job));
   AssignJobs();
   return true;
 }
 
+bool PageWorkers::IsKnown(const std::string& asker) const {
+  return IsUser(asker) || networksOfUsers.contains(asker);
+}
+
 // One visitor with many windows must not keep the others waiting.
 std::string PageWorkers::GetAsker(const PageRequest& request) const {
   const auto user = usersOfSessions.find(std::string(GetSessionCookie(request)));
-  return user == usersOfSessions.end() ? GetNetwork(request.clientAddress) : "user " + user->second;
+  return user == usersOfSessions.end() ? GetNetwork(request.clientAddress) : userMark + user->second;
 }
 
 bool PageWorkers::HasHisShare(const std::string& asker) const {
@@ -168,9 +192,10 @@ bool PageWorkers::HasHisShare(const std::string& asker) const {
   return busy >= std::max<size_t>(count / 2, 1);
 }
 
+// One that was asked to end, and has ended its page all the same, may end at any moment.
 PageWorkers::Worker* PageWorkers::FindFreeWorker() {
   for (const auto& [pid, worker] : workers) {
-    if (worker->isReady && !worker->job) return worker.get();
+    if (worker->isReady && !worker->job && worker->askedToEnd == Clock::time_point()) return worker.get();
   }
   return nullptr;
 }
@@ -206,8 +231,9 @@ void PageWorkers::GiveUp(uint64_t client) {
   const auto waiting = std::ranges::find_if(queue, isHis);
   if (waiting != queue.end()) {
     (*waiting)->client = 0;
-    // What changes something is done all the same: the client may have seen his click as done.
-    if ((*waiting)->isSignIn || (*waiting)->request.http.method != "POST") queue.erase(waiting);
+    // What changes something is done all the same: the client may have seen his click as done. Strangers change
+    // nothing.
+    if (!IsUser((*waiting)->asker) || (*waiting)->request.http.method != "POST") queue.erase(waiting);
   }
   for (const auto& [pid, worker] : workers) {
     if (!isHis(worker->job)) continue;
@@ -228,8 +254,7 @@ void PageWorkers::CheckTime(Clock::time_point now) {
 
 void PageWorkers::CheckWorker(Worker& worker, Clock::time_point now) {
   if (!worker.job) {
-    worker.askedToEnd = {};
-    if (worker.pagesMade < pagesOfOneWorker) return;
+    if (worker.pagesMade < pagesOfOneWorker && worker.askedToEnd == Clock::time_point()) return;
     // It ends when it finds its channel closed.
     loop.Forget(worker.channel.Number());
     ended.push_back(worker.pid);

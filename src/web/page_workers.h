@@ -6,6 +6,7 @@
 #include <functional>
 #include <map>
 #include <memory>
+#include <set>
 #include <string>
 
 #include "web/event_loop.h"
@@ -58,12 +59,13 @@ class PageWorkers {
   void HandleAnswer(Worker& worker, const std::vector<std::string>& message);
   void HandleEnd(Worker& worker);
   bool MaySignIn(const std::string& asker) const;
-  void AnswerPasswordQuestion(Worker& worker, const std::string& username, bool isSignedIn);
+  void AnswerPasswordQuestion(Worker& worker, const std::string& username, bool isKnown);
   void CheckWorker(Worker& worker, Clock::time_point now);
   void AssignJobs();
   Worker* FindFreeWorker();
   bool HasHisShare(const std::string& asker) const;
   std::string GetAsker(const PageRequest& request) const;
+  bool IsKnown(const std::string& asker) const;
   void ShowInstead(Job job, const char* page);
 
   EventLoop& loop;
@@ -74,6 +76,7 @@ class PageWorkers {
   std::deque<std::unique_ptr<Job>> queue;
   std::vector<pid_t> ended;  // processes that the system still remembers
   std::map<std::string, std::string> usersOfSessions;
+  std::set<std::string> networksOfUsers;
   FailedSignIns failedSignIns;
   Clock::time_point nextStart;  // not before, since the last process ended before it could do anything
   std::chrono::seconds pause{0};

@@ -65,7 +65,9 @@ Summary MakeSummary(ConfigNode* node) {
   const OwnedNode result(NewNode(node->GetContext(), nullptr, "summary"));
   try {
     Profile& profile = GetProfile(node);
-    summary.files.push_back(profile.GetDatabaseDirectory() + "outcome.cfg");
+    for (const char* file : {"outcome.cfg", "removal.outcome.cfg"}) {
+      summary.files.push_back(profile.GetDatabaseDirectory() + file);
+    }
     summary.files.push_back(profile.GetMainDirectory() + "info.cfg");
     summary.identity = GetFileIdentity(summary.files);
     DescribeDatabase(profile, result.get());

@@ -18,7 +18,6 @@ static sstring CgiSetting(RunContext& ctx, const sstring& name) {
 
 void ComputeServerURLs(RunContext& ctx) {
   WebState& web = ctx.State<WebState>();
-  web.staticURLPrefix = GetOption(ctx, "server.static_url_prefix", "");
   if (processSwitches.cgiMode) {
     web.temporaryDirectoryURL = CgiSetting(ctx, "temporary_directory_url");
     web.temporaryDirectoryPathname = CgiSetting(ctx, "temporary_directory_pathname");
@@ -29,8 +28,6 @@ void ComputeServerURLs(RunContext& ctx) {
     web.temporaryDirectoryURL = "/";
     web.temporaryDirectoryPathname = GetLogAnalysisInfoDirectory() + "WebServerRoot/";
   }
-  ConfigNode* cgiDirectory = FindOption(ctx, "server.cgi_directory");
-  if (cgiDirectory && *cgiDirectory->GetStringValue() == '\0') cgiDirectory->SetStringValue("/cgi-bin/");
   web.pictsDirectoryURL = web.temporaryDirectoryURL + "picts/";
   web.pictsDirectoryPathname = web.temporaryDirectoryPathname + "picts/";
 

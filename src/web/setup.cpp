@@ -16,6 +16,7 @@
 #include "config/messages.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
+#include "config/rights.h"
 #include "web/login_sessions.h"
 #include "web/users.h"
 

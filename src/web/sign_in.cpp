@@ -10,6 +10,7 @@
 #include "config/language.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
+#include "config/rights.h"
 #include "net/host_names.h"
 #include "web/client_address.h"
 #include "web/cookies.h"
@@ -23,11 +24,41 @@ namespace {
 
 constexpr const char* trustedName = "trusted_host_administrator";
 
+// --- The key of a form: random digits, and a signature of them that holds for one kind of form and one owner
+
+constexpr const char* userForm = "form";
+constexpr const char* signInForm = "sign-in form";  // its owner is a cookie
+constexpr size_t randomDigits = 32;
+
+std::string MakeRandomDigits() {
+  return ToHexadecimal(MakeRandomBytes(randomDigits / 2));
+}
+
+std::string CompleteKey(const std::string& random, const char* kind, std::string_view owner) {
+  return random + SignText(std::string(kind) + " " + random + " " + std::string(owner));
+}
+
+std::string MakeKey(const char* kind, std::string_view owner) {
+  return CompleteKey(MakeRandomDigits(), kind, owner);
+}
+
+bool IsKey(std::string_view key, const char* kind, std::string_view owner) {
+  return key.size() > randomDigits &&
+         EqualInConstantTime(key, CompleteKey(std::string(key.substr(0, randomDigits)), kind, owner));
+}
+
+std::string GetSignInCookieName(RunContext& ctx) {
+  return "kv_sign_in_" + std::to_string(ctx.State<WebState>().request->port);
+}
+
+// --- Trusted hosts
+
 // Whether the browser was led here by an address that nobody else can give to another machine. The name of any other
 // web site may stand for this one a moment later, and then the site reads and sends what it likes.
 bool HasOwnHost(RunContext& ctx, std::string_view host) {
-  if (host.starts_with('[')) return IsClientAddress(host.substr(1, host.find(']') - 1));
-  host = host.substr(0, host.find(':'));
+  const size_t port = host.find_last_not_of("0123456789");
+  if (port != host.npos && host[port] == ':') host = host.substr(0, port);
+  if (host.starts_with('[') && host.ends_with(']')) return IsClientAddress(host.substr(1, host.size() - 2));
   if (IsClientAddress(host)) return true;
   static const std::string fullName = GetFullHostName();  // takes time
   const std::string names[] = {"localhost", GetLocalHostName(), fullName, GetOption(ctx, "server.server_hostname", "")};
@@ -57,6 +88,11 @@ std::string_view GetField(RunContext& ctx, std::string_view name) {
 }
 
 ConfigNode* SignInWithForm(RunContext& ctx, std::string_view username) {
+  const std::string_view cookie = GetCookie(ctx.State<WebState>().request->http, GetSignInCookieName(ctx));
+  if (cookie.empty() || !IsKey(GetField(ctx, "cgionly_key"), signInForm, cookie)) {
+    SetNodeBool(ctx.processState.volatileNode, "sign_in_form_unknown", true);
+    return nullptr;
+  }
   const std::string password(GetField(ctx, "cgionly_authpassword"));
   int wait = 0;
   if (!CheckUserPassword(ctx, username, password, wait)) {
@@ -75,6 +111,7 @@ bool Authenticate(RunContext& ctx, bool isUse) {
   ProcessState& state = ctx.processState;
   SetNodeBool(state.volatileNode, "authentication_failed", false);
   SetNodeInt(state.volatileNode, "sign_in_wait", 0);
+  SetNodeBool(state.volatileNode, "sign_in_form_unknown", false);
   const std::string username(GetField(ctx, "cgionly_authusername"));
   const PageRequest& request = *ctx.State<WebState>().request;
   if (IsTrustedHost(ctx)) {
@@ -97,7 +134,8 @@ bool Authenticate(RunContext& ctx, bool isUse) {
 
 bool CheckUserPassword(RunContext& ctx, std::string_view username, std::string_view password, int& wait) {
   const WebState& web = ctx.State<WebState>();
-  wait = web.guard->Begin(username, !web.answer.user.empty());
+  const std::string network = GetNetwork(web.request->clientAddress);
+  wait = web.guard->Begin(username, !web.answer.user.empty() || HasSignedInFrom(network, username));
   if (wait != 0) return false;
   bool isRight;
   if (HasOutsidePasswords(ctx)) {
@@ -109,21 +147,24 @@ bool CheckUserPassword(RunContext& ctx, std::string_view username, std::string_v
     isRight = false;
   }
   web.guard->End(isRight);
+  if (isRight) NoteSignInFrom(network, username);
   return isRight;
 }
 
-// --- The key of forms: random digits, and a signature of them that holds for the user
-
-static constexpr size_t randomDigits = 32;
-
-static std::string SignForm(RunContext& ctx, std::string_view random) {
-  return std::string(random) + SignText("form " + std::string(random) + " " + ctx.State<WebState>().answer.user);
-}
-
 std::string MakeFormKey(RunContext& ctx) {
-  return SignForm(ctx, ToHexadecimal(MakeRandomBytes(randomDigits / 2)));
+  return MakeKey(userForm, ctx.State<WebState>().answer.user);
 }
 
 bool IsFormKey(RunContext& ctx, std::string_view key) {
-  return key.size() > randomDigits && EqualInConstantTime(key, SignForm(ctx, key.substr(0, randomDigits)));
+  return IsKey(key, userForm, ctx.State<WebState>().answer.user);
+}
+
+std::string MakeSignInKey(RunContext& ctx) {
+  const std::string name = GetSignInCookieName(ctx);
+  std::string cookie(GetCookie(ctx.State<WebState>().request->http, name));
+  if (cookie.empty()) {
+    cookie = MakeRandomDigits();
+    SetCookie(ctx, name, cookie);
+  }
+  return MakeKey(signInForm, cookie);
 }

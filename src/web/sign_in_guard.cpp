@@ -1,11 +1,17 @@
 #include "web/sign_in_guard.h"
 
+#include <fcntl.h>
+#include <sys/stat.h>
+
 #include <algorithm>
+#include <ctime>
 #include <functional>
 
+#include "base/descriptor.h"
 #include "base/directories.h"
 #include "base/file_lock.h"
 #include "base/system_facts.h"
+#include "config/encrypted_values.h"
 #include "config/installation.h"
 
 using namespace std::chrono_literals;
@@ -18,10 +24,30 @@ constexpr int longestWait = 60;
 constexpr auto memory = 1min;  // of each failure
 constexpr size_t mostVisitors = 100'000;
 
+constexpr int64_t signInMemory = 90 * 86'400;
+
 constexpr size_t places = 32;
 constexpr int wrongPasswordSeconds = 2;
 
 }  // namespace
+
+// The file whose time is when the sign-in is forgotten; such files are cleaned up where sessions are.
+static std::string GetSignInPath(const std::string& network, std::string_view username) {
+  return GetLogAnalysisInfoDirectory() + "auth_sessions/from_" + SignText(network + " " + std::string(username));
+}
+
+bool HasSignedInFrom(const std::string& network, std::string_view username) {
+  struct stat info;
+  return stat(GetSignInPath(network, username).c_str(), &info) == 0 && info.st_mtime > time(nullptr);
+}
+
+void NoteSignInFrom(const std::string& network, std::string_view username) {
+  const std::string path = GetSignInPath(network, username);
+  CreateDirectoryPath(path.substr(0, path.rfind('/')), true, 0700);
+  const Descriptor file(open(path.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, 0600));
+  const timespec times[] = {{.tv_sec = 0, .tv_nsec = UTIME_OMIT}, {.tv_sec = time(nullptr) + signInMemory}};
+  if (file.IsOpen()) futimens(file.Get(), times);
+}
 
 int FailedSignIns::GetWaitOf(const Visitors& visitors, const std::string& visitor, int free, Clock::time_point now) {
   const auto known = visitors.find(visitor);
@@ -40,9 +66,10 @@ void FailedSignIns::Add(Visitors& visitors, const std::string& visitor, Clock::t
   own.last = now;
 }
 
-int FailedSignIns::GetWait(const std::string& address, const std::string& username, Clock::time_point now) const {
-  return std::max(GetWaitOf(names, address + " " + username, freeForName, now),
-                  GetWaitOf(addresses, address, freeForAddress, now));
+int FailedSignIns::GetWait(const std::string& address, const std::string& username, bool isKnown,
+                           Clock::time_point now) const {
+  const int own = GetWaitOf(names, address + " " + username, freeForName, now);
+  return isKnown ? own : std::max(own, GetWaitOf(addresses, address, freeForAddress, now));
 }
 
 void FailedSignIns::Note(const std::string& address, const std::string& username, bool isRight, Clock::time_point now) {
@@ -54,14 +81,14 @@ void FailedSignIns::Note(const std::string& address, const std::string& username
   }
 }
 
-SlowSignInGuard::SlowSignInGuard(const std::string& network) : place(std::hash<std::string>()(network) % places) {}
+SlowSignInGuard::SlowSignInGuard(const std::string& network) : network(network) {}
 SlowSignInGuard::~SlowSignInGuard() = default;
 
 // The web server has only so many processes: those that wait for each other must not take them all.
-int SlowSignInGuard::Begin(std::string_view, bool) {
-  const std::string locks = GetLogAnalysisInfoDirectory() + "Locks";
-  CreateDirectoryPath(locks);
-  lock = std::make_unique<FileLock>(FileLock::LockLater, locks + "/sign_in_" + std::to_string(place) + ".lock");
+int SlowSignInGuard::Begin(std::string_view username, bool isKnown) {
+  const std::string place = isKnown ? SignText(network + " " + std::string(username))
+                                    : std::to_string(std::hash<std::string>()(network) % places);
+  lock = std::make_unique<FileLock>(FileLock::LockLater, GetLockPath("sign_in_" + place));
   constexpr int tries = 30;
   for (int i = 0; i < tries; i++) {
     if (lock->TryAcquire()) return 0;

@@ -8,13 +8,18 @@
 
 class FileLock;
 
+// Whether the user has signed in from the network, as GetNetwork gives it, within the last three months.
+bool HasSignedInFrom(const std::string& network, std::string_view username);
+void NoteSignInFrom(const std::string& network, std::string_view username);
+
 // Keeps people from guessing passwords. Whoever checks one asks here first.
 class SignInGuard {
  public:
   virtual ~SignInGuard() = default;
   // 0 when the password may be checked now; End must follow. Else the number of seconds in which it may not. Ends the
-  // run when the whole request has to wait for its turn; IsPutOff is true then. Nobody waits who has signed in before.
-  virtual int Begin(std::string_view username, bool isSignedIn) = 0;
+  // run when the whole request has to wait for its turn; IsPutOff is true then. `isKnown`: the user has signed in from
+  // this network before, and does not wait for others.
+  virtual int Begin(std::string_view username, bool isKnown) = 0;
   virtual void End(bool isRight) = 0;
   virtual bool IsPutOff() const { return false; }
 };
@@ -26,8 +31,8 @@ class FailedSignIns {
   using Clock = std::chrono::steady_clock;
 
   // Seconds, as in SignInGuard::Begin: 2, 4, 8 ... 60 after each failure, from the fifth one for the name on, and from
-  // the fiftieth one of the address. One is forgotten each minute.
-  int GetWait(const std::string& address, const std::string& username, Clock::time_point now) const;
+  // the fiftieth one of the address unless the user is known there. One is forgotten each minute.
+  int GetWait(const std::string& address, const std::string& username, bool isKnown, Clock::time_point now) const;
   void Note(const std::string& address, const std::string& username, bool isRight, Clock::time_point now);
 
  private:
@@ -45,15 +50,16 @@ class FailedSignIns {
 };
 
 // For processes that answer one request each. A wrong password takes two seconds, and for a network only one password
-// is checked at a time. All networks share a few places, so that whoever has many of them gains little.
+// is checked at a time. All networks share a few places, so that whoever has many of them gains little; only users who
+// are known there have places of their own.
 class SlowSignInGuard : public SignInGuard {
  public:
   explicit SlowSignInGuard(const std::string& network);  // of the visitor, as GetNetwork gives it
   ~SlowSignInGuard() override;
-  int Begin(std::string_view username, bool isSignedIn) override;
+  int Begin(std::string_view username, bool isKnown) override;
   void End(bool isRight) override;
 
  private:
-  const size_t place;
+  const std::string network;
   std::unique_ptr<FileLock> lock;
 };

@@ -37,6 +37,11 @@ Value AuthenticateUser(Call& call) {
   return isRight;
 }
 
+// For the field "cgionly_key" of the sign-in form.
+Value GetSignInKey(Call& call) {
+  return MakeSignInKey(call.ctx);
+}
+
 Value Logout(Call& call) {
   RequireForm(call.ctx);
   EndLoginSession(call.ctx);
@@ -60,7 +65,9 @@ Value ChangePassword(Call& call) {
     if (std::string problem = CheckPassword(ctx, password); !problem.empty()) return problem;
   }
   ChangeUsers(ctx, [&](ConfigNode*) {
-    if (ConfigNode* user = FindUser(ctx, username)) SetPassword(user, password);
+    ConfigNode* user = FindUser(ctx, username);
+    if (user) SetPassword(user, password);
+    return user != nullptr;
   });
   ConfigNode* user = FindUser(ctx, username);
   if (!user) return GetMessageText(ctx, "$lang_messages.USER_IS_GONE", {username});
@@ -68,19 +75,28 @@ Value ChangePassword(Call& call) {
   return {};
 }
 
-// save_user(old name, username, role, profiles, password): the profiles are a path whose subnodes are their names. The
-// old name is "" for a new user.
+std::vector<std::string> GetTexts(RunContext& ctx, std::string_view path) {
+  std::vector<std::string> texts;
+  if (ConfigNode* list = ctx.processState.root->GetSubnodeByPath(path)) {
+    for (ConfigNode* entry : list->Subnodes()) texts.emplace_back(entry->GetText());
+  }
+  return texts;
+}
+
+// save_user(old name, username, role, profiles, password, seen role, seen profiles): the profiles are paths whose
+// subnodes are their names, "*" for all. What was seen is what the form was made with. The old name is "" for a new
+// user. "volatile.settings_kept" says whether others had changed the user meanwhile.
 Value SaveUserSettings(Call& call) {
   RunContext& ctx = call.ctx;
   const std::string oldName(call.Text(0));
-  UserSettings settings{std::string(call.Text(1)), std::string(call.Text(2)), {}, std::string(call.Text(4))};
-  const std::string path(call.Text(3));
+  const UserSettings settings{std::string(call.Text(1)), std::string(call.Text(2)), GetTexts(ctx, call.Text(3)),
+                              std::string(call.Text(4))};
+  const UserSettings seen{"", std::string(call.Text(5)), GetTexts(ctx, call.Text(6)), ""};
   RequireChangeAllowed(ctx);
-  if (ConfigNode* profiles = ctx.processState.root->GetSubnodeByPath(path)) {
-    for (ConfigNode* profile : profiles->Subnodes()) settings.profiles.emplace_back(profile->GetText());
-  }
   const std::string self = ctx.State<WebState>().answer.user;
-  const std::string problem = SaveUser(ctx, oldName, settings);
+  bool keepsOthers = false;
+  const std::string problem = SaveUser(ctx, oldName, settings, seen, &keepsOthers);
+  SetNodeBool(ctx.processState.volatileNode, "settings_kept", keepsOthers);
   // His session ended with his old password.
   if (problem.empty() && oldName == self && !settings.password.empty()) {
     StartLoginSession(ctx, FindUser(ctx, settings.username), settings.password, false);
@@ -103,9 +119,9 @@ Value IsUserAllowed(Call& call) {
 }
 
 const BuiltinFamily userBuiltins{
-    {"set_up", SetUpInstallation},    {"authenticate", AuthenticateUser}, {"logout", Logout},
-    {"set_password", ChangePassword}, {"save_user", SaveUserSettings},    {"delete_user", RemoveUser},
-    {"is_allowed", IsUserAllowed},
+    {"set_up", SetUpInstallation}, {"authenticate", AuthenticateUser}, {"logout", Logout},
+    {"sign_in_key", GetSignInKey}, {"set_password", ChangePassword},   {"save_user", SaveUserSettings},
+    {"delete_user", RemoveUser},   {"is_allowed", IsUserAllowed},
 };
 
 }  // namespace

@@ -3,10 +3,7 @@
 #include <algorithm>
 
 #include "base/digests.h"
-#include "base/directories.h"
-#include "base/file_lock.h"
 #include "config/config_node.h"
-#include "config/installation.h"
 #include "config/messages.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
@@ -50,11 +47,12 @@ ConfigNode* AddUser(ConfigNode* users, std::string_view username) {
 
 void SetAccess(ConfigNode* user, const UserSettings& settings) {
   if (ConfigNode* old = user->FindSubnode("access")) user->DeleteSubnode(old);
-  SetNodeBool(user, "access.0.all_profiles", settings.role == "role_1");
+  const bool seesAll = std::ranges::count(settings.profiles, everyProfile) > 0;
+  SetNodeBool(user, "access.0.all_profiles", settings.role == "role_1" || seesAll);
   SetNodeString(user, "access.0.roles.0", settings.role);
   ConfigNode* profiles = user->GetSubnodeByPath("access.0.profiles", IfMissing::Create);
   for (const std::string& profile : settings.profiles) {
-    AddSubnode(profiles, std::to_string(profiles->GetSubnodeCount()), profile);
+    if (profile != everyProfile) AddSubnode(profiles, std::to_string(profiles->GetSubnodeCount()), profile);
   }
 }
 
@@ -63,39 +61,38 @@ UserSettings DescribeUser(ConfigNode* user) {
   if (ConfigNode* profiles = user->GetSubnodeByPath("access.0.profiles")) {
     for (ConfigNode* profile : profiles->Subnodes()) settings.profiles.emplace_back(profile->GetText());
   }
+  const bool seesAll = settings.role != "role_1" && OptionBool(user, "access.0.all_profiles", false);
+  if (seesAll) settings.profiles.emplace_back(everyProfile);
   return settings;
 }
 
-ConfigNode* FindUserIn(ConfigNode* users, std::string_view username) {
-  for (ConfigNode* user : users->Subnodes()) {
-    if (OptionText(user, "username") == username) return user;
+// Leaves in the settings only those changes that were made in the form, and all that others have made since.
+bool KeepChangesOfOthers(UserSettings& settings, const UserSettings& seen, const UserSettings& present) {
+  const auto has = [](const UserSettings& user, const std::string& profile) {
+    return std::ranges::count(user.profiles, profile) > 0;
+  };
+  const std::string role = settings.role == seen.role ? present.role : settings.role;
+  std::vector<std::string> profiles = present.profiles;
+  std::erase_if(profiles, [&](const auto& profile) { return has(seen, profile) && !has(settings, profile); });
+  for (const std::string& profile : settings.profiles) {
+    if (!has(seen, profile) && !has(present, profile)) profiles.push_back(profile);
   }
-  return nullptr;
+  const bool isAsSent = role == settings.role && profiles.size() == settings.profiles.size() &&
+                        std::ranges::all_of(profiles, [&](const auto& profile) { return has(settings, profile); });
+  settings.role = role;
+  settings.profiles = std::move(profiles);
+  return !isAsSent;
 }
 
 }  // namespace
 
-ConfigNode* FindUser(RunContext& ctx, std::string_view username) {
-  ConfigNode* users = ctx.processState.root->GetSubnodeByPath("users");
-  return users && !username.empty() ? FindUserIn(users, username) : nullptr;
-}
-
-void ChangeUsers(RunContext& ctx, const std::function<void(ConfigNode* users)>& change) {
-  ProcessState& state = ctx.processState;
-  const FileLock lock(GetLockPath("users"));
-
-  // The user of the run is one of the nodes that are read again.
-  const std::string self(state.userNode ? OptionText(state.userNode, "username") : "");
-  ConfigNode* users = ReadGroupAgain(ctx, "users");
-  change(users);
-  users->SaveToFile();
-  if (!self.empty()) state.userNode = FindUserIn(users, self);
-}
-
-std::string SaveUser(RunContext& ctx, std::string_view oldName, const UserSettings& settings) {
+std::string SaveUser(RunContext& ctx, std::string_view oldName, UserSettings settings, const UserSettings& seen,
+                     bool* keepsOthers) {
   std::string problem;
   ChangeUsers(ctx, [&](ConfigNode* users) {
-    ConfigNode* user = oldName.empty() ? nullptr : FindUserIn(users, oldName);
+    ConfigNode* user = FindUser(ctx, oldName);
+    const bool hasOthers = user && !seen.role.empty() && KeepChangesOfOthers(settings, seen, DescribeUser(user));
+    if (keepsOthers) *keepsOthers = hasOthers;
     problem = CheckName(ctx, oldName, settings.username);
     if (problem.empty()) problem = CheckNewPassword(ctx, user, settings);
     if (!oldName.empty() && !user) {
@@ -103,11 +100,12 @@ std::string SaveUser(RunContext& ctx, std::string_view oldName, const UserSettin
     } else if (user && settings.role != "role_1" && IsLastAdministrator(user)) {
       problem = GetMessageText(ctx, "$lang_messages.USER_IS_LAST_ADMINISTRATOR", {oldName});
     }
-    if (!problem.empty()) return;
+    if (!problem.empty()) return false;
     if (!user) user = AddUser(users, settings.username);
     SetNodeString(user, "username", settings.username);
     SetAccess(user, settings);
     if (!settings.password.empty()) SetPassword(user, settings.password);
+    return true;
   });
   return problem;
 }
@@ -115,12 +113,14 @@ std::string SaveUser(RunContext& ctx, std::string_view oldName, const UserSettin
 std::string DeleteUser(RunContext& ctx, std::string_view username) {
   std::string problem;
   ChangeUsers(ctx, [&](ConfigNode* users) {
-    ConfigNode* user = FindUserIn(users, username);
+    ConfigNode* user = FindUser(ctx, username);
     if (user && IsLastAdministrator(user)) {
       problem = GetMessageText(ctx, "$lang_messages.USER_IS_LAST_ADMINISTRATOR", {username});
     } else if (user) {
       users->DeleteSubnode(user);
+      return true;
     }
+    return false;
   });
   return problem;
 }
@@ -129,11 +129,12 @@ void NoteOutsideUser(RunContext& ctx, const UserSettings& settings) {
   ConfigNode* known = FindUser(ctx, settings.username);
   if (known && DescribeUser(known) == settings) return;
   ChangeUsers(ctx, [&](ConfigNode* users) {
-    ConfigNode* user = FindUserIn(users, settings.username);
+    ConfigNode* user = FindUser(ctx, settings.username);
     if (!user) user = AddUser(users, settings.username);
     SetNodeString(user, "username", settings.username);
     SetNodeString(user, "created_by_user", "command_line_authentication");
     SetAccess(user, settings);
+    return true;
   });
 }
 

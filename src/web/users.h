@@ -1,6 +1,5 @@
 #pragma once
 
-#include <functional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -11,12 +10,8 @@ class RunContext;
 // The users of the installation, the group "users". What fails because of what a person has typed is not an error: such
 // functions return what to tell him, and "" when all is well.
 
-// By the name with which he signs in; null when there is none.
-ConfigNode* FindUser(RunContext& ctx, std::string_view username);
-
-// Runs the change on the users as their file has them now, and saves them. Two processes never undo each other's
-// changes.
-void ChangeUsers(RunContext& ctx, const std::function<void(ConfigNode* users)>& change);
+// Among the profiles of a user: all that there are and will be. No profile has this name.
+inline constexpr const char* everyProfile = "*";
 
 struct UserSettings {
   std::string username;
@@ -26,8 +21,10 @@ struct UserSettings {
 
   bool operator==(const UserSettings&) const = default;
 };
-// Changes the user of this name, or makes a new one when `oldName` is "".
-std::string SaveUser(RunContext& ctx, std::string_view oldName, const UserSettings& settings);
+// Changes the user of this name, or makes a new one when `oldName` is "". Where the settings are those that their form
+// was made with, `seen`, the changes stay that others have made meanwhile; `keepsOthers` says whether there are any.
+std::string SaveUser(RunContext& ctx, std::string_view oldName, UserSettings settings, const UserSettings& seen = {},
+                     bool* keepsOthers = nullptr);
 std::string DeleteUser(RunContext& ctx, std::string_view username);
 // Writes down what an outside program knows of a user, if that is news.
 void NoteOutsideUser(RunContext& ctx, const UserSettings& settings);

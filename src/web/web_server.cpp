@@ -1,5 +1,6 @@
 #include "web/web_server.h"
 
+#include <malloc.h>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
 #include <poll.h>
@@ -24,6 +25,8 @@ namespace {
 
 constexpr auto timeToFinish = 5s;
 constexpr size_t descriptorsForTheRest = 100;  // of the process, besides those of clients
+constexpr int greetingsInTurn = 2;             // for a network; the others wait, and hold up nobody
+constexpr uint64_t muchMemory = 16 << 20;
 
 // As many as the system allows this process. Each may also have a file open.
 size_t GetMostClients() {
@@ -47,7 +50,7 @@ WebServer::WebServer(RunContext& ctx, int listener, ServerCertificate* certifica
       listener(listener),
       certificate(certificate),
       options(std::move(given)),
-      limits{.longestBody = options.longestBody, .allBodies = std::max<uint64_t>(options.longestBody, 64 << 20)},
+      limits{.longestBody = options.longestBody, .most = std::max<uint64_t>(options.longestBody, 64 << 20)},
       files(options.directory + "WebServerRoot/", options.mimeTypes),
       tagLog(options.directory + "TagServerLog"),
       mostClients(GetMostClients()),
@@ -67,6 +70,7 @@ void WebServer::Run() {
   Clock::time_point nextCheck = Clock::now();
   Clock::time_point end = Clock::time_point::max();
   while (Clock::now() < end && !(isStopping && clients.empty())) {
+    greetingsOfNetwork.clear();
     loop.Run(1000);
     if (isStopping && end == Clock::time_point::max()) end = Clock::now() + timeToFinish;
     if (Clock::now() < nextCheck) continue;
@@ -95,8 +99,8 @@ void WebServer::MakeRoom() {
   std::vector<Rank> ranks;
   for (const auto& [id, client] : clients) {
     const Connection& connection = *client.connection;
-    ranks.emplace_back(-clientsOfNetwork[GetNetwork(connection.PeerAddress())], !connection.IsIdle(),
-                       connection.IsWaiting(), connection.Since(), id);
+    ranks.emplace_back(-clientsOfNetwork[connection.Network()], !connection.IsIdle(), connection.IsWaiting(),
+                       connection.Since(), id);
   }
   const auto end = ranks.begin() + static_cast<ptrdiff_t>(1 + mostClients / 100);
   std::ranges::nth_element(ranks, end);
@@ -128,15 +132,16 @@ void WebServer::AddClient(int descriptor) {
   SSL_CTX* const tls = certificate ? certificate->GetContext() : nullptr;
 
   const uint64_t id = ++lastId;
-  clients[id] = {std::make_unique<Connection>(descriptor, tls, address, limits),
-                 address == GetLocalEnd(descriptor).host};
-  clientsOfNetwork[GetNetwork(address)]++;
+  Client& client = clients[id] = {std::make_unique<Connection>(descriptor, tls, address, limits),
+                                  address == GetLocalEnd(descriptor).host};
+  clientsOfNetwork[client.connection->Network()]++;
   loop.Watch(descriptor, POLLIN, [this, id](short) { HandleClient(id); });
+  if (client.connection->IsOver()) Drop(id);
 }
 
 void WebServer::Drop(uint64_t id) {
   const auto client = clients.find(id);
-  const auto network = clientsOfNetwork.find(GetNetwork(client->second.connection->PeerAddress()));
+  const auto network = clientsOfNetwork.find(client->second.connection->Network());
   if (--network->second == 0) clientsOfNetwork.erase(network);
   loop.Forget(client->second.connection->Number());
   clients.erase(client);
@@ -144,7 +149,9 @@ void WebServer::Drop(uint64_t id) {
 
 void WebServer::HandleClient(uint64_t id) {
   Client& client = clients.at(id);
-  if (!client.connection->IsWaiting()) return Serve(id, client);
+  const Connection& connection = *client.connection;
+  if (connection.IsGreeting() && ++greetingsOfNetwork[connection.Network()] > greetingsInTurn) return;
+  if (!connection.IsWaiting()) return Serve(id, client);
   workers.GiveUp(id);  // he has gone
   Drop(id);
 }
@@ -176,17 +183,17 @@ void WebServer::Route(uint64_t id, Client& client) {
   if (!isReading && request.method != "POST") {
     return connection.Answer(MakePlainPage(501, "Not Implemented", "The server does not know this kind of request."));
   }
-  if (request.Path() != "/" && !IsPeerQuery(request)) {
-    const bool isTag = isReading && TagLog::IsTag(request.target);
-    if (isTag) tagLog.Add(request.target, connection.PeerAddress());
-    HttpAnswer answer = files.Answer(request);
+  PageRequest page{.http = std::move(request), .isSecure = certificate != nullptr, .port = options.port};
+  page.SetClient(connection.PeerAddress(), client.isNearby, options.trustedProxies);
+  if (page.http.Path() != "/" && !IsPeerQuery(page.http)) {
+    const bool isTag = isReading && TagLog::IsTag(page.http.target);
+    if (isTag) tagLog.Add(page.http.target, page.clientAddress);
+    HttpAnswer answer = files.Answer(page.http);
     answer.closesConnection = isTag;
     return connection.Answer(std::move(answer));
   }
-  PageRequest page{.http = std::move(request), .isSecure = certificate != nullptr, .port = options.port};
-  page.SetClient(connection.PeerAddress(), client.isNearby, options.trustedProxies);
   if (!workers.Add(id, std::move(page))) {
-    connection.Answer(MakePlainPage(503, "Too much to do", "The server has much to do. Try again in a minute."));
+    connection.Answer(MakeBusyPage());
   }
 }
 
@@ -197,6 +204,13 @@ void WebServer::Deliver(uint64_t id, HttpAnswer answer) {
   Serve(id, client);
 }
 
+// Freed memory stays with the process otherwise, below whatever came last.
+void WebServer::GiveBackMemory() {
+  if (limits.released < muchMemory) return;
+  limits.released = 0;
+  malloc_trim(0);
+}
+
 void WebServer::CheckTime() {
   const Clock::time_point now = Clock::now();
   std::vector<uint64_t> over;
@@ -205,6 +219,7 @@ void WebServer::CheckTime() {
     if (client.connection->IsOver()) over.push_back(id);
   }
   for (const uint64_t id : over) Drop(id);
+  GiveBackMemory();
   if (!isStopping) loop.SetEvents(listener, POLLIN);
   if (certificate) certificate->ReadIfRenewed(ctx);
   workers.CheckTime(now);

@@ -51,18 +51,20 @@ class WebServer {
   void Deliver(uint64_t id, HttpAnswer answer);
   void Drop(uint64_t id);
   void CheckTime();
+  void GiveBackMemory();
   void Stop();
 
   RunContext& ctx;
   const int listener;
   ServerCertificate* const certificate;  // null without HTTPS
   const ServerOptions options;
-  RequestLimits limits;
+  ClientLimits limits;
   StaticFiles files;
   TagLog tagLog;
   EventLoop loop;
   std::unordered_map<uint64_t, Client> clients;
   std::unordered_map<std::string, int> clientsOfNetwork;
+  std::unordered_map<std::string, int> greetingsOfNetwork;  // handshakes of TLS in this turn of the loop
   uint64_t lastId = 0;
   const size_t mostClients;
   PageWorkers workers;

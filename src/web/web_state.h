@@ -22,7 +22,6 @@ struct WebState : FolderState {
   // URLs and directories of the files that pages refer to; ComputeServerURLs fills them in.
   std::string temporaryDirectoryURL;
   std::string temporaryDirectoryPathname;
-  std::string staticURLPrefix;
   std::string pictsDirectoryURL;
   std::string pictsDirectoryPathname;
 };

@@ -51,13 +51,18 @@ TEST_F(Files, AFullDiskOrAKilledWriterLeavesTheOldFile) {
   EXPECT_EQ(scratch.Read("settings"), "old");
 }
 
-TEST_F(Files, AReplacementKeepsModeAndLinks) {
+TEST_F(Files, AReplacementKeepsModeAndFollowsOnlyLinksOfTheInstallation) {
   scratch.Write("real", "old");
   chmod((scratch + "real").c_str(), 0640);
   fs::create_symlink("real", scratch + "link");
   fs::create_symlink("new", scratch + "dangling");
-  WriteStringToFile("changed", scratch + "link");
-  WriteStringToFile("made", scratch + "dangling");
+  const auto replace = [&](const char* text, const char* name, FileReplacement::Links links) {
+    FileReplacement file(scratch + name, 0600, links);
+    file.Write(text);
+    file.Finish();
+  };
+  replace("changed", "link", FileReplacement::Links::Follow);
+  replace("made", "dangling", FileReplacement::Links::Follow);
 
   struct stat info;
   stat((scratch + "real").c_str(), &info);
@@ -65,6 +70,11 @@ TEST_F(Files, AReplacementKeepsModeAndLinks) {
   EXPECT_TRUE(fs::is_symlink(scratch + "link") && fs::is_symlink(scratch + "dangling"));
   EXPECT_EQ(scratch.Read("real"), "changed");
   EXPECT_EQ(scratch.Read("new"), "made");
+
+  replace("report", "link", FileReplacement::Links::Replace);
+  WriteStringToFile("page", scratch + "dangling");
+  EXPECT_FALSE(fs::is_symlink(scratch + "link") || fs::is_symlink(scratch + "dangling"));
+  EXPECT_EQ(scratch.Read("link") + scratch.Read("real") + scratch.Read("new"), "reportchangedmade");
   EXPECT_THROW(WriteStringToFile("x", scratch.Path()), Error);
   EXPECT_THROW(WriteStringToFile("x", "/dev/full"), Error);
 }

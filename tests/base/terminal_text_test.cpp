@@ -26,3 +26,9 @@ TEST(TerminalText, HoldsNoCommands) {
     EXPECT_EQ(shown, c.shown);
   }
 }
+
+TEST(PlainLine, IsShortAndHasNoHalfCharacters) {
+  EXPECT_EQ(MakePlainLine("550 \x1b[2J no\r\nsuch file"), "550  [2J no  such file");
+  const std::string line = MakePlainLine(std::string(499, 'x') + "\u00e9" + std::string(1 << 20, 'x'));
+  EXPECT_EQ(line, std::string(499, 'x'));
+}

@@ -103,6 +103,10 @@ TEST_F(OptionsTest, KnowsTheOptionsOfProfilesAndPreferences) {
   EXPECT_EQ(Get("profiles.my_site.log.source.1.pathname"), "x");
   EXPECT_EQ(Get("preferences.server.port"), "2");
 
+  ConfigNodeParseCommandLine(ctx, {"-profile.log.format.date_format", "auto"});
+  EXPECT_EQ(Get("profiles.my_site.log.format.date_format"), "auto");
+  EXPECT_THAT(Error({"-profile.foo", "1"}), StartsWith("Unknown command line options: 'foo'"));
+
   for (const char* name : {"log.format.dateformat", "log.formats.date_format", "preferences.server.prot"}) {
     EXPECT_THAT(Error({"-p", "my_site", name, "1"}), StartsWith("Unknown command line options: '" + std::string(name)));
   }

@@ -174,7 +174,8 @@ TEST_F(IntegerListsTest, KeepTheFormatOfOlderFiles) {
 TEST_F(IntegerListsTest, GrowBeyondFourGigabytes) {
   IntegerLists(directory).Save();
   std::string header = scratch.Read("indices/page/header.dat");
-  header[44] = 2;  // the next area begins at 8 GB; the file takes no space
+  header[44] = 2;                  // the next area begins at 8 GB; the file takes no space
+  header.replace(32, 8, 8, '\0');  // no sum
   scratch.Write("indices/page/header.dat", header);
   std::filesystem::resize_file((directory + "/lists.dat").c_str(), (uint64_t{1} << 33) + 36);
   {

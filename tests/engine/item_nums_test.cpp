@@ -2,7 +2,10 @@
 
 #include <gmock/gmock.h>
 
+#include <filesystem>
+
 #include "base/errors.h"
+#include "support/error_of.h"
 #include "support/full_disk.h"
 #include "support/killed_writer.h"
 #include "support/scratch_directory.h"
@@ -160,6 +163,35 @@ TEST_F(ItemNumsTest, FindsAndRepairsItemsWithoutText) {
   EXPECT_EQ(items.GetNumFromItem("", false), 1u);
 
   EXPECT_EQ(items.GetStatistics().used, 3 * 16 + 19u);
+}
+
+TEST_F(ItemNumsTest, TextsThatTheDiskHasChangedAreAnError) {
+  ItemNums(directory, {}, writable).GetNumFromItem("GET", true);
+  std::filesystem::remove(directory + "/sums_by_num");  // as an older version leaves it
+  {
+    ItemNums items(directory, {}, writable);
+    items.GetNumFromItem("POST", true);
+    items.Save();
+  }
+  const auto change = [&](const char* file, size_t place) {
+    std::string bytes = scratch.Read(std::string("items/page/") + file);
+    bytes[place] ^= 1;
+    scratch.Write(std::string("items/page/") + file, bytes);
+  };
+  change("pool", 5);             // GET
+  change("offsets_by_num", 12);  // POST
+  const auto isChanged = HasSubstr("ERROR_ITEM_CHANGED");
+  {
+    ItemNums items(directory, {}, readOnly);
+    EXPECT_STREQ(items.GetItemFromNum(1), "");
+    for (uint32_t item : {2, 3}) EXPECT_THAT(ErrorOf([&] { items.GetItemFromNum(item); }), isChanged) << item;
+    EXPECT_THAT(ErrorOf([&] { items.GetNumFromItem("GET", false); }), isChanged);
+  }
+  ItemNums items(directory, {}, writable);
+  std::ostringstream out;
+  EXPECT_EQ(items.CheckAndRepair(true, out), 2u);
+  EXPECT_STREQ(items.GetItemFromNum(2), "item#2");
+  EXPECT_EQ(items.CheckAndRepair(false, out), 0u);
 }
 
 TEST_F(ItemNumsTest, FindsItemsAfterTheRulesOfTheFieldChanged) {

@@ -7,6 +7,7 @@
 
 #include "base/files.h"
 #include "base/threads.h"
+#include "config/ipc_files.h"
 #include "loading/database_loader.h"
 #include "loading/log_reading.h"
 #include "loading/log_run_fixture.h"
@@ -189,6 +190,17 @@ TEST_F(ParsingServersTest, MakeTheSameDatabaseWhateverBecomesOfThem) {
     EXPECT_THAT(warnings, HasSubstr(c.reason));
     EXPECT_EQ(std::ranges::count(warnings, '\n'), 1) << warnings;
   }
+}
+
+TEST_F(ParsingServersTest, TakeTheNextFreePortAndTellIt) {
+  const ParsingServer first(ctx);
+  const uint16_t port = first.GetAddress().port;
+  SetNodeString(state.commandLine, "parsing_server_port", std::to_string(port));
+  SetNodeString(state.volatileNode, "parsing_server_port_filename", "MyServerPort");
+  const ParsingServer second(ctx);
+  EXPECT_GT(second.GetAddress().port, port);
+  EXPECT_EQ(ReadIpcFile("MyServerPort"), std::to_string(second.GetAddress().port) + "\n");
+  EXPECT_EQ(ReadIpcFile("MyServerPort.done"), "DONE\n");
 }
 
 // The words of the talk, for feeders of any kind. Those who do not know the password get nothing.

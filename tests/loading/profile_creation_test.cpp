@@ -166,6 +166,8 @@ TEST_F(ProfileCreation, RecreatedFromItsAnswers) {
   CreateProfile(ctx, "site", answers);
   EXPECT_FALSE(state.profile->HasSubnode("create_profile_wizard_info.log_source"));
   SetNodeString(state.profile, "log.format.date_format", "mmdd");
+  SetNodeString(state.profile, "label", "My site");
+  SetNodeString(state.profile, "log.processing.date_offset", "2");  // the settings page offers it
   // Filters run in their order, and a column that the log no longer has is nothing that somebody has added.
   ConfigNode* filters = state.profile->GetSubnodeByPath("log.filters");
   const std::string shipped = filters->GetSubnodeByNumber(0)->GetName();
@@ -179,7 +181,11 @@ TEST_F(ProfileCreation, RecreatedFromItsAnswers) {
   SetNodeString(state.profile, noted, std::string(GetNodeString(state.profile, noted)) + " gone");
   SetNodeString(state.profile, "log.fields.gone.type", "flat");
 
+  testing::internal::CaptureStdout();
   RecreateProfileAction(ctx);
+  EXPECT_THAT(testing::internal::GetCapturedStdout(), testing::HasSubstr(": log.format.date_format (mmdd)\n"));
+  EXPECT_STREQ(GetNodeString(state.profile, "label"), "My site");
+  EXPECT_STREQ(GetNodeString(state.profile, "log.processing.date_offset"), "2");
   filters = state.profile->GetSubnodeByPath("log.filters");
   EXPECT_EQ(filters->GetSubnodeByNumber(0)->GetText(), "hits = 2");
   EXPECT_FALSE(filters->HasSubnode(shipped + ".value"));

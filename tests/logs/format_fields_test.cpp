@@ -103,6 +103,16 @@ TEST_F(FormatFieldsTest, HeaderLines) {
   }
 }
 
+// Fields were once called by the bytes of such a heading. The profile reads its log as before.
+TEST_F(FormatFieldsTest, HeadingsInLatin1) {
+  for (const char* field : {"gr__e", "gr____e"}) {
+    SetUpTestProfile(ctx, {{std::string("log.fields.") + field + ".type", "flat"}});
+    FormatFields fields(state.profile);
+    DeriveFormatFromFieldsLine(fields, "Name,Gr\xF6\xDF\x65", "CSV", false);
+    EXPECT_EQ(LogFields(), std::string(field) + ":flat:2 name:flat:1");
+  }
+}
+
 TEST_F(FormatFieldsTest, FormatStringsBecomeExpressions) {
   struct Case {
     void (*convert)(FormatFields&, const char*);

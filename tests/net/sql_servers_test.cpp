@@ -25,8 +25,9 @@ class SQLServersTest : public testing::TestWithParam<std::string> {
     if (GetParam() == "odbc_oracle") {
       MariaDBServer::Get().Run(
           "create database test character set utf8mb4; create view test.user_tables as select upper(table_name) as "
-          "table_name "
-          "from information_schema.tables where table_schema = 'test'");
+          "table_name from information_schema.tables where table_schema = 'test'; create view test.user_views as "
+          "select "
+          "table_name as view_name from information_schema.views where table_schema = 'none'");
     }
   }
 

@@ -134,7 +134,7 @@ TEST_F(SQLTextsTest, MSSQLReadsRowsFromAFile) {
                                        {"bulk_import_method", "bulk_insert"},
                                        {"load_data_directory", directory.Path()}}));
   AddTwoRows(*SQLTableLoader::New(connection, "main_table", columns));
-  EXPECT_THAT(connection.statements.at(0), AllOf(HasSubstr("bulk insert main_table from '" + directory.Path()),
+  EXPECT_THAT(connection.statements.at(1), AllOf(HasSubstr("bulk insert main_table from '" + directory.Path()),
                                                  HasSubstr("with (datafiletype = 'widechar', maxerrors = 0)")));
   const std::u16string rows = u"1\t2024-03-05 14:23:09\tä b  \t0.5\r\n2\t\t" + std::u16string(1, u'\0') + u"\t\r\n";
   EXPECT_EQ(connection.file, std::string(reinterpret_cast<const char*>(rows.data()), 2 * rows.size()));
@@ -142,10 +142,11 @@ TEST_F(SQLTextsTest, MSSQLReadsRowsFromAFile) {
 }
 
 TEST_F(SQLTextsTest, SqlldrGetsRowsAndPasswordInFiles) {
-  directory.Write("sqlldr",
-                  "#!/bin/sh\nD=" + directory.Path() +
-                      "\necho \"$*\" >$D/arguments; cp ${1#parfile=} $D/parameters; cp ${2#control=} $D/control\n"
-                      "[ ! -e $D/broken ]\n");
+  directory.Write(
+      "sqlldr",
+      "#!/bin/sh\nD=" + directory.Path() +
+          "\necho \"$NLS_LANG $*\" >$D/arguments; cp ${1#parfile=} $D/parameters; cp ${2#control=} $D/control\n"
+          "[ ! -e $D/broken ]\n");
   ASSERT_EQ(std::system(("chmod +x " + directory.Path() + "sqlldr").c_str()), 0);
   const std::string path = getenv("PATH");
   setenv("PATH", (directory.Path() + ":" + path).c_str(), 1);
@@ -162,7 +163,7 @@ TEST_F(SQLTextsTest, SqlldrGetsRowsAndPasswordInFiles) {
             "\"size\" )\n"
             "BEGINDATA\n1\t2024-03-05 14:23:09\tä b  \t0.5\n2\t\t\t\n");
   EXPECT_EQ(directory.Read("parameters"), "userid=scott/\"hush\"\n");
-  EXPECT_THAT(directory.Read("arguments"), Not(HasSubstr("hush")));
+  EXPECT_THAT(directory.Read("arguments"), AllOf(HasSubstr("AMERICA.AL32UTF8 parfile="), Not(HasSubstr("hush"))));
 
   directory.Write("broken", "");
   EXPECT_THAT(ErrorOf(ctx, load), HasSubstr("Its log says why: "));

@@ -102,6 +102,7 @@ TEST_F(CommandLineTest, MistakesEndInOneLine) {
       {{"-dp", "no_such_page"}, "no_such_page"},
       {{"-gr", "x"}, "generate_report_files"},
       {{"-log.format.nosuch", "1", "-a", "list_profiles"}, "log.format.nosuch"},
+      {{"-database.options.mysql_server_socket", "/x", "-a", "list_profiles"}, "name: database.options.server.socket"},
       {{"-laid", "/nowhere", "-a", "list_profiles"}, "/nowhere"},
       {{"-a", "new_profile", "-name", std::string(300, 'x'), "-log", KORVANE_SOURCE "/samples/squid.log"}, "too long"},
       {{"-a", "new_profile", "-name", "x", "-log", "/no/such.log"}, "/no/such.log"},
@@ -197,7 +198,7 @@ TEST_F(CommandLineTest, PatternsRunEveryMatchingProfile) {
   AddAction("name", "internal.profile_name . '\n'");
   EXPECT_EQ(Output({"-v", "0", "-a", "name", "-p", "pattern:web*"}), "web_one\nweb_two\n");
   EXPECT_EQ(Output({"-v", "0", "-p", "*", "-a", "name"}), "mail\nweb_one\nweb_two\n");
-  EXPECT_EQ(Output({"-v", "0", "-p", "pattern:web", "-a", "name"}), "");
+  EXPECT_THAT(Run({"-v", "0", "-p", "pattern:wbe*", "-a", "name"}).errors, HasSubstr("No profile is named 'wbe*'"));
 
   // Each has its own place for what it writes, seen from the folder where the user stands.
   AddAction("places", "command_line.output_directory . ' ' . command_line.output_file . '\n'");

@@ -172,3 +172,53 @@ TEST_F(DatabaseServerTest, IsKnownAgainByItsTables) {
   Output({"-p", "web", "-a", "build_database"});
   EXPECT_EQ(CountRows("web"), "n\n1\n");
 }
+
+// With the log entries on the server a script gets from it what the command line does.
+TEST_F(DatabaseServerTest, AnswersScripts) {
+  AddServerProfile("web", GetServerGroup("mysql"));
+  Output({"-p", "web", "-a", "build_database"});
+  const struct {
+    const char* script;
+    const char* value;
+  } cases[] = {
+      {"table t = database_sql_query(\"select upper('ab') as u, 7 as n, 0.5 as f\", true, false);"
+       "table_get_cell_string_value(t, 0, 0) . table_get_cell_value(t, 0, 1) . table_get_cell_value(t, 0, 2)",
+       "AB70.5"},
+      {"table t = database_sql_query('select page from main_table order by loadorder', true, true);"
+       "table_get_cell_string_value(t, 1, 0) . table_get_num_rows(t)",
+       "/b2"},
+      {"ksql_query_upload_to_database('select x.loadorder as n from main_table x', 'Mine');"
+       "table t = database_sql_query('select max(n) from mine', true, false); table_get_cell_value(t, 0, 0)",
+       "2"},
+      {"database_sql_query('select page from main_table where hits = 5', true, false)", ""},
+      {"table t = database_sql_query('select 3 as n', false, false); string name = get_table_name(t); unload_table(t);"
+       "t = load_table(name); table_get_cell_value(t, 0, 0)",
+       "3"},
+  };
+  for (const auto& [script, value] : cases) EXPECT_EQ(Evaluate(script, {"-p", "web"}), value) << script;
+
+  AddAction("empty", "database_sql_query('truncate main_table', true, false)");
+  AddAction("replace", "ksql_query_upload_to_database('select x.loadorder as n from main_table x', 'Sessions')");
+  for (const char* action : {"empty", "replace"}) {
+    EXPECT_THAT(GetError("web", action), HasSubstr("only the program changes it"));
+  }
+  EXPECT_THAT(Run({"-p", "web", "-a", "esq", "-sq", "select count(*) from main_table where page = '/b'"}).errors,
+              HasSubstr("Write: page in (select itemnum from pageitemnum where page = '...')"));
+}
+
+// Names that the server does not take get short ones there.
+TEST_F(DatabaseServerTest, KeepsFieldsOfAnyName) {
+  const std::string longName = "a_field_" + std::string(80, 'x');
+  AddServerProfile("web", GetServerGroup("mysql"));
+  std::string profile = ReadFile("profiles/web.cfga");
+  const std::string fields = "database.fields = {";
+  profile.insert(profile.find(fields) + fields.size(), " itemnum = { log_field = \"page\" } " + longName +
+                                                           " = { log_field = \"page\" suppress_bottom = \"9\" } ");
+  WriteFile("profiles/web.cfga", profile);
+  Output({"-p", "web", "-a", "build_database"});
+  WriteFile("logs/access.log", Line("/a") + Line("/b") + Line("/c"));
+  Output({"-p", "web", "-a", "update_database"});
+  for (const std::string& field : {std::string("itemnum"), longName}) {
+    EXPECT_THAT(Output({"-p", "web", "-a", "print_values", "-f", field + " within '/c'"}), HasSubstr("hits: 1"));
+  }
+}

@@ -74,7 +74,7 @@ TEST_P(DatabaseTest, TellsWhatItHoldsAndHowItGotThere) {
   AddAction("describe",
             "get_database_info('web', 'volatile.d', true); '|' . volatile.d.entries . '|' . "
             "volatile.d.outcome.state . '|' . volatile.d.outcome.text . '|' . "
-            "?('volatile.d.earliest_date_time')");
+            "?('volatile.d.removal') . ?('volatile.d.earliest_date_time')");
   auto describe = [&] { return Run({"-a", "describe"}).output; };
   RunResult build = Run({"-p", "web", "-a", "build_database"});
   EXPECT_EQ(build.status, 255);
@@ -88,6 +88,9 @@ TEST_P(DatabaseTest, TellsWhatItHoldsAndHowItGotThere) {
   WriteFile("logs/access.log", "");
   EXPECT_EQ(Run({"-p", "web", "-a", "build_database"}).status, 255);
   EXPECT_THAT(describe(), HasSubstr("|2|failed|The log source has no data."));
+  // Nor does a removal make a failed update good.
+  Output({"-p", "web", "-a", "remove_database_data", "-f", "date_time < now() - 36500 * 86400", "-v", "0"});
+  EXPECT_THAT(describe(), AllOf(HasSubstr("|2|failed|The log source has no data."), HasSubstr("truetrue")));
   EXPECT_THAT(HitsOfPages(), HasSubstr("/a/{default}, 1, 20\n"));
 }
 
@@ -107,13 +110,18 @@ TEST_P(DatabaseTest, StatementsLeaveItWhole) {
   WriteFile("logs/access.log", Line(1, "/", 10) + Line(2, "/a/", 20) + Line(3, "/b", 30));
   Output({"-p", "web", "-a", "build_database"});
   if (!isOwn) {
-    for (const char* statement : {"delete from main_table", "drop table if exists main_table", "TRUNCATE `main_table`",
-                                  "truncate table\nmain_table", "update test.pageitemnum set page = ''",
-                                  "insert into sessions select * from sessions"}) {
+    Query("create table mine select page from main_table");
+    Query("create view entries as select * from main_table");
+    Query("create view entries_of_mine as select * from entries");
+    for (const char* statement :
+         {"delete m from main_table m join mine on mine.page = m.page", "/*! truncate main_table */",
+          "update test.pageitemnum set page = ''", "insert into sessions select * from sessions",
+          "drop view sessions_join", "drop database test", "delete from Entries", "update `entries_of_mine` set hits = 7"}) {
       EXPECT_THAT(Run({"-p", "web", "-a", "esq", "-sq", statement}).errors, HasSubstr("only the program changes it"));
     }
-    Query("create table mine select page from main_table");
-    EXPECT_EQ(Query("select count(*) as n from mine"), "n\n3\n");
+    Query("delete from mine where page in (select page from main_table where loadorder = 1)");
+    EXPECT_EQ(Query("select count(*) as n from mine"), "n\n2\n");
+    Query("drop view entries");
     return;
   }
   for (const char* statement :
@@ -145,7 +153,8 @@ TEST_P(DatabaseTest, GoesOnWhenItsProfileHasGotAFieldOrAGroup) {
   std::string profile = ReadFile("profiles/web.cfga");
   const std::string fields = "database.fields = {";
   profile.insert(profile.find(fields) + fields.size(), " referrer = { suppress_bottom = \"3\" }");
-  profile.insert(profile.find(fields), "database.cross_reference_groups.by_page.fields = { page = \"\" hits = \"\" }\n");
+  profile.insert(profile.find(fields),
+                 "database.cross_reference_groups.by_page.fields = { page = \"\" hits = \"\" }\n");
   WriteFile("profiles/web.cfga", profile);
   WriteFile("logs/access.log", Line(1, "/", 10) + Line(2, "/a/", 20));
   const RunResult update = Run({"-p", "web", "-a", "update_database"});

@@ -106,6 +106,9 @@ TEST_F(MailTest, AJobMailsAReportAndSaysThatItsUpdateFailed) {
     EXPECT_THAT(browser.Post("/?dp=job&job=", job + "&add=true&type=send_report_by_email").body,
                 AllOf(HasSubstr("name=\"profile_0\" value=\"*\""), HasSubstr("name=\"profile_1\" value=\"\""),
                       HasSubstr("name=\"to_1\"")));
+    EXPECT_THAT(browser.Post("/?dp=job&job=", job + "&type=send_report_by_email").body,
+                AllOf(HasSubstr("Enter the name of a profile"), HasSubstr("name=\"to_1\"")))
+        << "chosen, not added";
     EXPECT_THAT(browser.Post("/?dp=job&job=", job + mail).body, HasSubstr("Enter who is to get the mail."));
     EXPECT_EQ(browser.Post("/?dp=job&job=", job + mail + "&to_1=b%40example.com").status, 303);
   }
@@ -144,6 +147,20 @@ TEST_F(MailTest, TellsWhatHasFailedInAJob) {
     EXPECT_THAT(server.Read(mails, "mail['subject'] + '\\n' + mail.get_content()"),
                 StartsWith("The job Nightly has failed\n" + std::string(reason)));
   }
+}
+
+TEST_F(MailTest, AnActionFailsWithItsMailUnlessItSeesToThat) {
+  const std::string send =
+      "send_email(\"a@example.com\", \"nobody@example.com\", \"Text\", \"" + server.GetPlace() + "\"); ";
+  AddAction("careless", send + "\"done\"");
+  AddAction(
+      "careful",
+      send + "if (volatile.send_email_error_message ne \"\") then volatile.send_email_error_message = \"\"; \"done\"");
+  const RunResult careless = Run({"-a", "careless"});
+  EXPECT_EQ(careless.status, 255);
+  EXPECT_THAT(careless.output, HasSubstr("done"));
+  EXPECT_THAT(careless.errors, HasSubstr("nobody has this name"));
+  EXPECT_EQ(Run({"-a", "careful"}).status, 0);
 }
 
 TEST_F(MailTest, TellsHowUpdatesHaveEnded) {

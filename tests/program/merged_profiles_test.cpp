@@ -108,6 +108,28 @@ TEST_F(MergedProfilesTest, MergedProfileHasTheEntriesOfItsSubprofiles) {
   EXPECT_EQ(Entries({"all"}).size(), entries.size() + 1);
 }
 
+TEST_F(MergedProfilesTest, RestoredAndDeletedSubprofilesLeaveNoEntriesBehind) {
+  AddLines("a.log", 0, 30);
+  AddLogProfile("site_a", directory + "a.log");
+  const std::string database = logAnalysisInfo + "Databases/site_a", backup = directory + "backup";
+  std::filesystem::copy(database, backup, std::filesystem::copy_options::recursive);
+  AddLines("a.log", 100, 5);
+  Output({"-p", "site_a", "-a", "update_database"});
+  Output({"-a", "new_profile", "-name", "all", "-merge", "site_a web"});
+  Output({"-p", "all", "-a", "build_database"});
+
+  std::filesystem::remove_all(database);
+  std::filesystem::rename(backup, database);
+  Output({"-p", "all", "-a", "update_database"});
+  EXPECT_EQ(Entries({"all"}), Entries({"site_a", "web"}));
+
+  std::filesystem::remove(logAnalysisInfo + "profiles/web.cfg");
+  EXPECT_THAT(Run({"-p", "all", "-a", "update_database"}).errors,
+              HasSubstr("The entries of 'web' have been taken out"));
+  Output({"-p", "all", "-a", "update_database"});
+  EXPECT_EQ(Entries({"all"}), Entries({"site_a"}));
+}
+
 // Somebody merges profiles in the browser. From then on whoever reads the database gets what is new in the others.
 TEST_F(MergedProfilesTest, ReadersGetNewEntries) {
   AddLines("a.log", 0, 4);

@@ -73,7 +73,7 @@ TEST_F(NewProfileTest, EveryKindOfLogGivesItsEntries) {
        "sent,(empty),ben@example.com,carl@example.net,mail.example.com[203.0.113.25],(unknown country),"
        "mx.example.net[198.51.100.25]:25,"
        "2.0.0,"
-       "mail,1,1,ben@example.com,carl@example.net,18342,1.7\n",
+       "mail,1,1,ben@example.com,carl@example.net,18342,1700\n",
        // It has nothing of the refusal before it.
        ",rejected,Client host rejected: Access denied,(empty),(empty),unknown[192.0.2.201],(unknown "
        "country),(empty),5.7.1,mail,1,"},

@@ -173,7 +173,7 @@ TEST_F(ReportPagesTest, LogsWithoutDatesHaveReports) {
 TEST_F(ReportPagesTest, GraphsKeepTheDecimalsOfSmallNumbers) {
   const std::string sent =
       ":00:00 mx postfix/smtp[1]: A1B2C3D4E5: to=<a@example.com>, relay=mx.example.com[192.0.2.1]:25, "
-      "delay=1.98, delays=0.1/0/0.2/1.68, dsn=2.0.0, status=sent (250 2.0.0 Ok)\n";
+      "delay=0.00198, delays=0.1/0/0.2/1.68, dsn=2.0.0, status=sent (250 2.0.0 Ok)\n";
   WriteFile("mail.log", "Mar  1 10" + sent + "Mar  1 11" + sent);
   Output({"-a", "new_profile", "-name", "mail", "-log", logAnalysisInfo + "mail.log"});
   Output({"-p", "mail", "-a", "build_database"});

@@ -422,8 +422,16 @@ TEST_F(ReportsTest, SavedPagesNeedNoServer) {
   const std::string hits = "Hits <b>" + std::to_string(errors) + "</b>";
   EXPECT_THAT(ReadFile("out/errors.html"), HasSubstr(hits));
   EXPECT_THAT(ReadFile("out/page.html"), HasSubstr("Hits <b>301</b>"));
+  // Somebody else has prepared the folder: nothing is written where his links lead.
+  WriteFile("users.cfg", "whole");
+  for (const char* folder : {"one", "elsewhere"}) std::filesystem::create_directory(logAnalysisInfo + folder);
+  std::filesystem::create_symlink("../users.cfg", logAnalysisInfo + "one/errors.html");
+  std::filesystem::create_symlink("../elsewhere", logAnalysisInfo + "one/pictures");
   Output({"-p", "web", "-a", "generate_report_files", "-rn", "errors", "-od", logAnalysisInfo + "one"});
   EXPECT_THAT(ReadFile("one/errors.html"), HasSubstr(hits));
+  EXPECT_EQ(ReadFile("users.cfg"), "whole");
+  EXPECT_TRUE(std::filesystem::is_empty(logAnalysisInfo + "elsewhere"));
+  EXPECT_FALSE(std::filesystem::is_empty(logAnalysisInfo + "one/pictures"));
   EXPECT_THAT(ReadFile("out/log_entries.html"), HasSubstr(">/&lt;script&gt;x&lt;/script&gt;</td>"));
 }
 

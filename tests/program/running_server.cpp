@@ -174,10 +174,10 @@ HttpResponse Browser::Ask(const std::string& method, const std::string& target, 
   if (equals != cookie.npos) {
     cookies[cookie.substr(0, equals)] = cookie.substr(equals + 1, cookie.find(';') - equals - 1);
   }
-  const std::string keyField = "name=\"k\" value=\"";
-  if (const size_t at = response.body.find(keyField); at != response.body.npos) {
-    const size_t start = at + keyField.size();
-    key = response.body.substr(start, response.body.find('"', start) - start);
+  for (const auto& [name, value] : {std::pair("k", &key), std::pair("cgionly_key", &signInKey)}) {
+    const std::string field = "name=\"" + std::string(name) + "\" value=\"";
+    const size_t start = response.body.find(field) + field.size();
+    if (start >= field.size()) *value = response.body.substr(start, response.body.find('"', start) - start);
   }
   return response;
 }
@@ -187,7 +187,9 @@ HttpResponse Browser::Get(const std::string& target) {
 }
 
 HttpResponse Browser::Post(const std::string& target, const std::string& fields, bool withKey) {
-  return Ask("POST", target, withKey ? "k=" + key + "&" + fields : fields);
+  std::string body = withKey ? "k=" + key + "&" + fields : fields;
+  if (fields.find("cgionly_authusername") != fields.npos) body += "&cgionly_key=" + signInKey;
+  return Ask("POST", target, body);
 }
 
 HttpResponse Browser::SetUp(const std::string& code) {
@@ -195,6 +197,7 @@ HttpResponse Browser::SetUp(const std::string& code) {
 }
 
 void Browser::SignIn(const std::string& username, const std::string& password) {
+  Get("/");
   Post("/", "cgionly_authusername=" + username + "&cgionly_authpassword=" + password, false);
   Get("/");
 }

@@ -76,6 +76,7 @@ class Browser {
 
   std::map<std::string, std::string> cookies;
   std::string key;
+  std::string signInKey;
   std::string headers;  // further lines for each request
 
  private:

@@ -48,8 +48,8 @@ TEST_F(TasksTest, DueEntriesRunAndHidePasswords) {
                                 " 1 = { type = run_command command = \"echo --password x1secretx1 >> " +
                                 logAnalysisInfo + "Output\" } } } }");
   const RunResult result = Run({"-scheduler"}, {"KORVANE_MESSAGE_LOGGING=1"});
-  EXPECT_EQ(result.status, 0) << result.errors;
-  EXPECT_THAT(result.output, HasSubstr("broken"));
+  EXPECT_EQ(result.status, 255);
+  EXPECT_THAT(result.errors, HasSubstr("The job 'broken' never runs"));
   ASSERT_TRUE(WaitFor([&] { return Count("TaskLog", "END_TASK\trun_scheduler_task") == 1; }));
   EXPECT_TRUE(Exists("note_web_one") && Exists("note_web_two") && !Exists("note_mail"));
   EXPECT_EQ(ReadFile("Output"), "--password x1secretx1\n");

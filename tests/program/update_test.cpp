@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <csignal>
+#include <cstring>
 #include <filesystem>
 #include <fstream>
 #include <functional>
@@ -56,11 +57,17 @@ class UpdateTest : public ProgramTest {
     SetPreference("update_key", key.substr(0, key.find('\n')));
   }
 
+  // That of this program, or one that many releases lie between.
+  std::string GetVersion(int difference = 0) {
+    std::string version = Output({"--version"}).substr(std::strlen("Korvane "));
+    version.pop_back();
+    version[0] = static_cast<char>(version[0] + difference);
+    return version;
+  }
   // This program with another version.
-  static std::string MakeProgram(const std::string& version) {
+  std::string MakeProgram(const std::string& other) {
     std::string text = ReadText(KORVANE_INSTALLATION "/korvane");
-    const std::string own = "8.1.1.1";
-    for (size_t at = 0; (at = text.find(own, at)) != text.npos;) text.replace(at, own.size(), version);
+    for (size_t at = 0; (at = text.find(version, at)) != text.npos;) text.replace(at, version.size(), other);
     return text;
   }
   // Makes a release of the sources.
@@ -69,9 +76,15 @@ class UpdateTest : public ProgramTest {
     WriteText(build + "korvane", text);
     fs::permissions(build + "korvane", fs::perms::owner_all);
     RunCommand(source + "scripts/install-data " + build + "LogAnalysisInfo");
+    WriteText(source + "scripts/build", "#!/bin/sh\n");  // has made it already
+    fs::remove_all(GetReleasedPath("", text == oldProgram ? oldVersion : newVersion));
     RunCommand(source + "scripts/make-release " + directory + key + " " + site);
   }
-  std::string GetReleasedPath(const std::string& path) { return site + "/download/korvane/8_1_1_2/" + path; }
+  std::string GetReleasedPath(const std::string& path) { return GetReleasedPath(path, newVersion); }
+  std::string GetReleasedPath(const std::string& path, std::string ofVersion) {
+    std::ranges::replace(ofVersion, '.', '_');
+    return site + "/download/korvane/" + ofVersion + "/" + path;
+  }
 
   RunResult Update(const std::vector<std::string>& options = {}) {
     std::vector<std::string> arguments = {"-a", "update_installation"};
@@ -91,20 +104,21 @@ class UpdateTest : public ProgramTest {
   }
 
   // In the end the process that its user has started is this version, and so is the one that answers.
-  void ExpectServer(RunningServer& server, const std::string& version) {
+  void ExpectServer(RunningServer& server, const std::string& expected) {
     std::string answer;
     for (int i = 0; i < 10'000; i++) {
       server.WaitForAddress();
       answer = Browser(server.port).Get("/").Header("Server");
       std::error_code notThere;
       const bool isInstalled = fs::equivalent("/proc/" + std::to_string(server.process) + "/exe", program, notThere);
-      if (isInstalled && answer == "Korvane/" + version) return;
+      if (isInstalled && answer == "Korvane/" + expected) return;
       usleep(10'000);
     }
-    ADD_FAILURE() << answer << " answers, not " << version;
+    ADD_FAILURE() << answer << " answers, not " << expected;
   }
 
-  const std::string oldProgram = MakeProgram("8.1.1.0"), newProgram = MakeProgram("8.1.1.2");
+  const std::string version = GetVersion(), oldVersion = GetVersion(-1), newVersion = GetVersion(1);
+  const std::string oldProgram = MakeProgram(oldVersion), newProgram = MakeProgram(newVersion);
   const std::string source = directory + "source/", site = directory + "site";
   ScratchDirectory servers;
   const TestCertificate tls{servers};
@@ -130,10 +144,11 @@ TEST_F(UpdateTest, InstallsASignedReleaseAndKeepsWhatPeopleHaveChanged) {
   const RunResult run = Update();
   EXPECT_EQ(run.status, 0) << run.errors;
   EXPECT_EQ(run.errors, "");
-  EXPECT_THAT(run.output, AllOf(HasSubstr("Version 8.1.1.2 is installed."), HasSubstr("log_formats/squid.cfg")));
+  EXPECT_THAT(run.output,
+              AllOf(HasSubstr("Version " + newVersion + " is installed."), HasSubstr("log_formats/squid.cfg")));
   EXPECT_THAT(run.output, Not(HasSubstr("worms.cfg")));
 
-  EXPECT_EQ(Output({"--version"}), "Korvane 8.1.1.2\n");
+  EXPECT_EQ(GetVersion(), newVersion);
   EXPECT_EQ(ReadFile("log_formats/squid.cfg"), changed);
   EXPECT_THAT(ReadFile("log_formats/squid.cfg.new"), testing::EndsWith("# new\n"));
   EXPECT_THAT(ReadFile("worms.cfg"), testing::EndsWith("# new\n"));
@@ -143,8 +158,8 @@ TEST_F(UpdateTest, InstallsASignedReleaseAndKeepsWhatPeopleHaveChanged) {
   EXPECT_FALSE(Exists("update") || fs::exists(program + ".old"));
 
   const std::string newest = Output({"-a", "ui"});
-  EXPECT_EQ(newest, "Version 8.1.1.2 is the newest one.\n");
-  ExpectServer(server, "8.1.1.2");
+  EXPECT_EQ(newest, "Version " + newVersion + " is the newest one.\n");
+  ExpectServer(server, newVersion);
   EXPECT_EQ(server.End(SIGTERM), 0);
 }
 
@@ -156,7 +171,7 @@ TEST_F(UpdateTest, RunsFromTheScheduleOfTheServerThatItReplaces) {
             "1 = { type = run_command command = \"until [ -e " +
                 directory + "end ]; do sleep 0.01; done\" } } } }");
   RunningServer server(logAnalysisInfo, {}, {program, "-laid"});
-  ExpectServer(server, "8.1.1.2");
+  ExpectServer(server, newVersion);
   // The new version knows nothing of the job that the old one has started, but has to collect its process.
   WriteText(directory + "end", "");
   while (!server.Processes("run_scheduler_task").empty()) usleep(10'000);
@@ -181,26 +196,29 @@ TEST_F(UpdateTest, ChangesNothingWhenTheReleaseIsNotGood) {
   const struct {
     const char* name;
     std::function<void()> spoil;
-    const char* message;
+    const std::string message;
   } cases[] = {
       {"a byte of a file", [&] { flip(GetReleasedPath("LogAnalysisInfo/worms.cfg")); }, "worms.cfg' is missing, or"},
       {"a byte of the program", [&] { flip(GetReleasedPath("korvane_x86_64_linux")); }, "_linux' is missing, or"},
       {"a byte of the list", [&] { flip(GetReleasedPath(list)); }, "was not signed with the key"},
       {"another key", [&] { Release(newProgram, "other_key"); }, "was not signed with the key"},
       {"a list without signature", [&] { fs::remove(GetReleasedPath(list + ".sig")); }, "was not signed with the key"},
-      {"an older version", [&] { Release(oldProgram); }, "version 8.1.1.0, which is older than this one (8.1.1.1)"},
+      {"an older version", [&] { Release(oldProgram); },
+       "version " + oldVersion + ", which is older than this one (" + version + ")"},
       {"an older list under a new name",
        [&] {
          Release(oldProgram);
          Release(newProgram);
          for (const std::string ending : {"", ".sig"}) {
-           fs::copy_file(site + "/download/korvane/8_1_1_0/" + list + ending, GetReleasedPath(list + ending),
+           fs::copy_file(GetReleasedPath(list + ending, oldVersion), GetReleasedPath(list + ending),
                          fs::copy_options::overwrite_existing);
          }
        },
-       "no signed list of version 8.1.1.2, but one of version 8.1.1.0"},
+       "no signed list of version " + newVersion + ", but one of version " + oldVersion},
       {"a program that runs only where it was made",
-       [&] { Release("#!/bin/sh\ncase $0 in *build*) echo 8.1.1.2;; *) echo no library; exit 127;; esac\n"); },
+       [&] {
+         Release("#!/bin/sh\ncase $0 in *build*) echo " + newVersion + ";; *) echo no library; exit 127;; esac\n");
+       },
        "does not run here: no library"},
   };
   WriteText(source + "LogAnalysisInfo/worms.cfg", "worms = { }\n");
@@ -239,9 +257,9 @@ TEST_F(UpdateTest, ComesBackToTheOldVersionWhenTheServerDoesNot) {
   const std::string before = ReadFile("option_info.cfg");
   const RunResult run = Update();
   EXPECT_EQ(run.status, 255);
-  EXPECT_THAT(run.errors, HasSubstr("its web server did not answer. Version 8.1.1.1 is back."));
+  EXPECT_THAT(run.errors, HasSubstr("its web server did not answer. Version " + version + " is back."));
   EXPECT_EQ(ReadFile("option_info.cfg"), before);
-  ExpectServer(server, "8.1.1.1");
+  ExpectServer(server, version);
 }
 
 // It has asked the server to end, and is gone before that has ended.
@@ -258,7 +276,7 @@ TEST_F(UpdateTest, BringsTheServerBackWhenItGivesUp) {
   }
   kill(subordinate, SIGCONT);
   while (fs::exists(place)) usleep(10'000);
-  ExpectServer(server, "8.1.1.1");
+  ExpectServer(server, version);
   EXPECT_EQ(server.End(SIGTERM), 0);
 }
 
@@ -272,7 +290,46 @@ TEST_F(UpdateTest, LeavesAWholeVersionWhenItIsKilled) {
   }
   kill(update, SIGKILL);
   Output({"--version"});  // undoes what was interrupted, or a process of the server just has
-  const bool isNew = Output({"--version"}) == "Korvane 8.1.1.2\n";
+  const bool isNew = GetVersion() == newVersion;
   EXPECT_EQ(ReadFile("worms.cfg") == "worms = { }\n", isNew);
-  ExpectServer(server, isNew ? "8.1.1.2" : "8.1.1.1");
+  ExpectServer(server, isNew ? newVersion : version);
+}
+
+// Whoever builds the program upgrades by this script, and each build runs it.
+TEST_F(UpdateTest, ABuildKeepsWhatPeopleHaveChanged) {
+  const auto change = [&](const std::string& path, const std::string& line) {
+    WriteText(source + "LogAnalysisInfo/" + path, ReadText(source + "LogAnalysisInfo/" + path) + line);
+  };
+  const auto install = [&] {
+    RunCommand(source + "scripts/install-data " + logAnalysisInfo + " >" + directory + "told");
+    return ReadText(directory + "told");
+  };
+  const std::string mine = ReadFile("log_formats/squid.cfg") + "# mine\n";
+  WriteFile("log_formats/squid.cfg", mine);
+  WriteFile("log_formats/csv.cfg", mine);
+  WriteFile("spiders.cfg", ReadFile("default/spiders.cfg"));
+  EXPECT_EQ(install(), "");
+
+  for (const std::string line : {"# 2\n", "# 3\n"}) {
+    for (const char* path : {"log_formats/squid.cfg", "worms.cfg", "default/spiders.cfg"}) change(path, line);
+    EXPECT_THAT(install(), AllOf(HasSubstr("squid.cfg stays as you have changed it"), Not(HasSubstr("csv.cfg"))));
+    EXPECT_EQ(install(), "") << "it was said";
+    EXPECT_EQ(ReadFile("log_formats/squid.cfg"), mine);
+    EXPECT_EQ(ReadFile("log_formats/csv.cfg"), mine);
+    EXPECT_THAT(ReadFile("log_formats/squid.cfg.new"), testing::EndsWith(line));
+    EXPECT_THAT(ReadFile("worms.cfg"), testing::EndsWith(line));
+    EXPECT_FALSE(Exists("spiders.cfg")) << "the program makes the copy anew";
+  }
+}
+
+TEST_F(UpdateTest, ReplacesNoPublishedRelease) {
+  Release(newProgram);
+  const std::string signature = ReadText(GetReleasedPath("LogAnalysisInfo/checksums.cfg.sig"));
+  const std::string again = source + "scripts/make-release " + directory + "key " + site + " 2>" + directory + "told";
+  EXPECT_NE(std::system(again.c_str()), 0);
+  EXPECT_THAT(ReadText(directory + "told"), HasSubstr("has version " + newVersion + " already"));
+  EXPECT_EQ(ReadText(GetReleasedPath("LogAnalysisInfo/checksums.cfg.sig")), signature);
+  fs::remove_all(GetReleasedPath(""));
+  EXPECT_NE(std::system((source + "scripts/make-release " + directory + "no_key " + site + " 2>&1").c_str()), 0);
+  EXPECT_TRUE(fs::is_empty(site + "/download/korvane"));
 }

@@ -199,6 +199,48 @@ TEST_F(RolesTest, FormsOfOthersChangeNothing) {
   EXPECT_EQ(CountUsers(), 2u);
 }
 
+// It would sign the browser in under a name of its own.
+TEST_F(RolesTest, ForeignSitesSignNobodyIn) {
+  Browser attacker(server.port), victim(server.port);
+  attacker.Get("/");
+  victim.Get("/");
+  victim.signInKey = attacker.signInKey;
+  const std::string form = "cgionly_authusername=guest&cgionly_authpassword=pw";
+  EXPECT_THAT(victim.Post("/", form, false).body, HasSubstr("Sign in once more"));
+  EXPECT_EQ(victim.Post("/", form, false).status, 303) << "with the form that he has got now";
+}
+
+// Two administrators have the form of one user open.
+TEST_F(RolesTest, UsersKeepWhatOthersHaveChanged) {
+  const std::string form = "username=office&role=role_2&seen_role=role_2&seen_profile=mail&seen_profile=shop";
+  administrator.Post("/?dp=users&user=office", form + "&profile=shop");
+  EXPECT_THAT(
+      administrator.Post("/?dp=users&user=office", form + "&profile=shop&profile=mail&profile=*").Header("Location"),
+      HasSubstr("saved=both"));
+  EXPECT_THAT(
+      administrator.Get("/?dp=users&user=office").body,
+      AllOf(HasSubstr("value=\"*\" checked"), HasSubstr("value=\"shop\" checked"), HasSubstr("value=\"mail\">")));
+}
+
+// Nor does his password open a later profile of the same name.
+TEST_F(RolesTest, AProfileThatIsDeletedIsNobodysAnyMore) {
+  EXPECT_EQ(administrator.Post("/?dp=settings&p=shop", "delete=true").status, 303);
+  AddProfile("shop");
+  Browser office(server.port);
+  office.SignIn("office", "pw");
+  EXPECT_EQ(office.Get("/?dp=index&p=shop").status, 404);
+  EXPECT_EQ(office.Get("/?dp=index&p=mail").status, 200);
+}
+
+TEST_F(RolesTest, TheSourceOfPagesIsForAdministrators) {
+  WriteFile("pages.cfga", "pages = { broken = { visitors = \"users\" } }");
+  WriteFile("templates/broken.cfv", "{= string hidden_text = 'x'; no_such_word =}");
+  Browser office(server.port);
+  office.SignIn("office", "pw");
+  EXPECT_THAT(administrator.Get("/?dp=broken").body, HasSubstr("hidden_text"));
+  EXPECT_THAT(office.Get("/?dp=broken").body, AllOf(HasSubstr("no_such_word"), Not(HasSubstr("hidden_text"))));
+}
+
 TEST_F(RolesTest, ADoubleClickCountsOnce) {
   const std::string form = "password1=pw&password2=pw&role=role_2&username=";
   const auto [first, second] = PostTwice(administrator, "/?dp=users&user=", form + "late&once=1");
@@ -359,6 +401,7 @@ TEST_F(RolesTest, PasswordsOfDatabaseServersStaySecret) {
 TEST_F(RolesTest, GuessingIsSlowedDown) {
   Browser guesser(server.port);
   const std::string guess = "cgionly_authusername=admin&cgionly_authpassword=";
+  guesser.Get("/");
   std::string answer;
   for (int i = 0; i < 100 && answer.find("Try again in") == answer.npos; i++) {  // he is let in if this took seconds
     for (int i = 0; i < 5; i++) EXPECT_THAT(guesser.Post("/", guess + "x", false).body, HasSubstr("is wrong"));
@@ -377,12 +420,16 @@ TEST_F(RolesTest, StrangersKeepNobodyWaiting) {
   getrlimit(RLIMIT_NOFILE, &files);
   files.rlim_cur = files.rlim_max;
   setrlimit(RLIMIT_NOFILE, &files);
+  Browser form(server.port);
+  form.Get("/");
+  const std::string cookie = form.cookies.begin()->first + "=" + form.cookies.begin()->second;
   std::vector<std::unique_ptr<HttpConnection>> strangers;
   for (int i = 0; i < 1'200; i++) {
-    const std::string form = "cgionly_authpassword=x&cgionly_authusername=nobody" + std::to_string(i);
+    const std::string fields =
+        "cgionly_authpassword=x&cgionly_key=" + form.signInKey + "&cgionly_authusername=nobody" + std::to_string(i);
     strangers.push_back(std::make_unique<HttpConnection>(server.port));
-    strangers.back()->Send("POST / HTTP/1.1\r\nHost: x\r\nUser-Agent: " + std::string(20'000, 'x') +
-                           "\r\nContent-Length: " + std::to_string(form.size()) + "\r\n\r\n" + form);
+    strangers.back()->Send("POST / HTTP/1.1\r\nHost: x\r\nUser-Agent: " + std::string(20'000, 'x') + "\r\nCookie: " +
+                           cookie + "\r\nContent-Length: " + std::to_string(fields.size()) + "\r\n\r\n" + fields);
   }
   Browser office(server.port);  // at another address
   office.headers = "X-Forwarded-For: 10.1.2.3\r\n";
@@ -460,11 +507,14 @@ TEST_F(WebServerTest, TrustsHostsOnlyUnderItsOwnNameAndWithoutAProxy) {
   RunningServer server(logAnalysisInfo);
   Browser browser(server.port);
   EXPECT_EQ(browser.Get("/?dp=users").status, 200);
-  browser.headers = "X-Forwarded-For: 127.0.0.1\r\n";
-  EXPECT_EQ(browser.Get("/?dp=users").status, 403);
+  for (const char* header : {"X-Forwarded-For", "Forwarded", "Via", "X-Real-IP"}) {
+    browser.headers = std::string(header) + ": 127.0.0.1\r\n";
+    EXPECT_EQ(browser.Get("/?dp=users").status, 403) << header;
+  }
   const std::pair<std::string, int> hosts[] = {
-      {"127.0.0.1:8988", 200},    {"LOCALHOST", 200}, {"[::1]:8988", 200},
-      {"evil.example:8988", 403}, {"", 403},          {"127.0.0.1.evil.example", 403},
+      {"127.0.0.1:8988", 200},     {"LOCALHOST", 200}, {"[::1]:8988", 200},
+      {"evil.example:8988", 403},  {"", 403},          {"127.0.0.1.evil.example", 403},
+      {"[::1].evil.example", 403},
   };
   for (const auto& [host, status] : hosts) {
     HttpConnection connection(server.port);
@@ -490,6 +540,9 @@ TEST_F(WebServerTest, AnotherProgramMayKnowThePasswords) {
     user.SignIn("J.+Doe", "$(x)+%22");
     EXPECT_EQ(user.Get("/?dp=index&p=shop").status, 200) << ending;
     EXPECT_EQ(user.Get("/?dp=users").status, 403) << ending;
+    EXPECT_THAT(user.Get("/").body, Not(HasSubstr("dp=password")));
+    EXPECT_THAT(user.Post("/?dp=password", "password=$(x)+%22&password1=new&password2=new").body,
+                AllOf(HasSubstr("Another program keeps the passwords"), Not(HasSubstr("<input type=\"password"))));
   }
 }
 
@@ -515,6 +568,14 @@ TEST_F(ConnectionsTest, CarryOneRequestAfterAnother) {
   connection.Send("GET /none.html HTTP/1.0\r\n\r\n");
   EXPECT_EQ(connection.Receive().status, 404);
   EXPECT_TRUE(connection.IsClosed());
+}
+
+// Of all visitors, not of the proxy in front of them.
+TEST_F(ConnectionsTest, PageTagsHaveTheAddressOfTheVisitor) {
+  Browser proxy(server.port);
+  proxy.headers = "X-Forwarded-For: 10.1.2.3\r\n";
+  EXPECT_EQ(proxy.Get("/kv_taginfo.gif?page=a").status, 200);
+  EXPECT_THAT(ReadFile("TagServerLog"), HasSubstr("|client_ip_from_server=10.1.2.3|page=a"));
 }
 
 TEST_F(ConnectionsTest, ThatAreNotSoundHurtNobody) {
@@ -658,6 +719,8 @@ TEST_F(WebServerTest, AnotherServerMayRunItForEachPage) {
   EXPECT_THAT(page, HasSubstr("href=\"?getdirect+style-8.1.1.css\""));
   EXPECT_THAT(answer("getdirect+style-8.1.1.css"),
               AllOf(HasSubstr("Status: 200 OK"), HasSubstr("text/css"), HasSubstr("body {")));
+  EXPECT_THAT(answer("getdirect+/style-8.1.1.css"),
+              AllOf(HasSubstr("Status: 200 OK"), HasSubstr("filename*=UTF-8''style-8.1.1.css")));
   EXPECT_THAT(answer("getdirect+../users.cfg"), testing::StartsWith("Status: 404 "));
 
   // No word of a visitor is a command.

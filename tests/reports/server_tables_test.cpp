@@ -74,7 +74,7 @@ class ServerTablesTest : public LogRunTest {
     std::vector<std::string> rows;
     while (result->FetchNextRow()) {
       std::string& row = rows.emplace_back(table.GetRowSize(), '\0');
-      ReadServerRow(*result, GetServerColumns(table), table, row.data());
+      ReadServerRow(*result, GetServerColumns(table, server.GetServer()), table, row.data());
     }
     return Sort(rows);
   }
@@ -99,6 +99,10 @@ class ServerTablesTest : public LogRunTest {
       auto table = OpenLocalFileTable(database.GetFiles(), name, true);
       EXPECT_TRUE(ReadServer(database, name, *table) == ReadHere(*table)) << name;
     }
+    result = server.Query("select count(*) from sessions_join s join main_table m on m.loadorder = s.loadorder");
+    ASSERT_TRUE(result->FetchNextRow());
+    EXPECT_EQ(result->GetInt(0), numEntries);
+    result.reset();
     result = server.Query("select itemnum, page from pageitemnum order by itemnum");
     ItemNums& pages = database.GetItems(database.GetFields().FindField("page"));
     for (uint32_t item = 1; item <= pages.GetNumItems(); item++) {

@@ -1,18 +1,20 @@
-#include "reports/mail/smtp_client.h"
-
 #include <gmock/gmock.h>
 
 #include <algorithm>
 #include <csignal>
 
+#include "base/threads.h"
 #include "config/node_access.h"
 #include "logs/remote/servers.h"
 #include "reports/mail/mail_message.h"
+#include "reports/mail/mail_sending.h"
+#include "reports/mail/waiting_mails.h"
 #include "script/interp/evaluate.h"
 #include "support/error_of.h"
 #include "support/installed_context.h"
 #include "support/mail_server.h"
 
+using testing::AllOf;
 using testing::HasSubstr;
 using testing::StartsWith;
 
@@ -103,6 +105,36 @@ TEST_F(SmtpClientTest, WaitsOnlyOnceForAServerThatIsAway) {
   EXPECT_EQ(countPauses(1), 2);
   EXPECT_EQ(countPauses(1), 0);
   EXPECT_EQ(countPauses(2), 2);
+}
+
+TEST_F(SmtpClientTest, AJobGoesOnWhileItsMailsWait) {
+  EnableThreads();
+  static constexpr std::chrono::seconds pausesOfJob[] = {std::chrono::seconds(1), std::chrono::seconds(1)};
+  pauses = {std::chrono::hours(1)};  // for which nobody waits
+  WaitingMails mails(ctx, pausesOfJob);
+  EXPECT_EQ(Send(2525, "later1@example.com, c@example.com"), "no error");
+  EXPECT_EQ(Send(2525, "later9@example.com, nobody@example.com"), "no error");
+  EXPECT_EQ(Send(1), "no error");
+  testing::internal::CaptureStderr();
+  EXPECT_EQ(Send(1), "no error");
+  EXPECT_THAT(testing::internal::GetCapturedStderr(), HasSubstr("There is no connection to the mail server"));
+  EXPECT_EQ(Send(2525), "no error") << "the server that is away has nothing to do with it";
+  EXPECT_EQ(server.CountMails(), 2);
+
+  std::vector<std::string> reasons;
+  for (const FailedStep& step : mails.Finish()) reasons.push_back(step.reason);
+  const std::string away = GetOwnAddress() + ":1";
+  EXPECT_THAT(reasons, testing::UnorderedElementsAre(
+                           AllOf(HasSubstr("refused nobody@example.com (550"), HasSubstr("later9@example.com (450")),
+                           HasSubstr(away), HasSubstr(away)));
+  EXPECT_EQ(mails.CountLateMails(), 1u);
+  EXPECT_EQ(server.Read(3, "mail['x-to']"), "later1@example.com");
+  EXPECT_TRUE(std::filesystem::is_empty(installation + "WaitingMails"));
+  EXPECT_THAT(installation.Read("TaskLog"),
+              AllOf(HasSubstr("RESULT\tsend_late_mail"), HasSubstr("later9@example.com")));
+
+  pauses = {};
+  EXPECT_NE(Send(1), "no error") << "there is no job any more";
 }
 
 TEST_F(SmtpClientTest, LetsNobodyAddCommands) {

@@ -83,9 +83,11 @@ TEST_F(Scheduler, DueEntriesStartOnceAlsoAfterABrokenOne) {
   installation.files.Write("schedule.cfg", "schedule = { broken = { disabled = false month = * } off = { " + always +
                                                " disabled = true } first = { " + always + " } second = { " + always +
                                                " } }");
-  testing::internal::CaptureStdout();
-  for (const time_t second : {0, 30, 59}) RunScheduler(ctx, 1'728'950'700 + second);
-  EXPECT_THAT(testing::internal::GetCapturedStdout(), HasSubstr("broken"));
+  for (const time_t second : {0, 30, 59}) {
+    EXPECT_EQ(RunScheduler(ctx, 1'728'950'700 + second), second == 0 ? "$lang_messages.ERROR_JOB_WITHOUT_TIME" : "");
+  }
+  const std::string outcome = installation.files.Read("JobOutcomes/broken.outcome.cfg");
+  EXPECT_THAT(outcome, HasSubstr("ERROR_JOB_WITHOUT_TIME"));
   ctx.State<TaskState>().lastSchedulerPass = 0;  // as in a server that starts again
   RunScheduler(ctx, 1'728'950'759);
   EXPECT_THAT(WaitForCalls(2),

@@ -66,6 +66,8 @@ OlderDatabase::OlderDatabase(Profile& olderProfile)
     : fields(olderProfile.GetDatabaseFields()), segments(FindSegments(olderProfile.GetMainDirectory() + "main_table")) {
   for (size_t field = 0; field < fields.GetNumFields(); field++)
     items.push_back(OpenItems(olderProfile.GetMainDirectory() + "items/" + fields.GetField(field).GetName()));
+  if (fields.GetNumFields() == 0)
+    throw Error("$lang_messages.ERROR_OLDER_CONFIG_DAMAGED", {olderProfile.GetMainDirectory() + "config"});
   const Layout shortLayout = MakeLayout(false), longLayout = MakeLayout(true);
   layout = CountGoodEntries(longLayout) > CountGoodEntries(shortLayout) ? longLayout : shortLayout;
 }

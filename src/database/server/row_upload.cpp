@@ -8,11 +8,12 @@
 #include "database/server/server_main_table.h"
 #include "database/server/server_table.h"
 
-RowUpload::RowUpload(SQLDatabase& itsDatabase, uint64_t rowsAtOnce)
+RowUpload::RowUpload(SQLDatabase& itsDatabase, uint64_t rowsAtOnce, UploadProgress* progress)
     : database(itsDatabase),
       server(database.ConnectToServer().GetServer()),
       files(database.GetFiles().GetSettings(), DatabaseFiles::ReadOnly),
       rowsAtOnce(rowsAtOnce),
+      progress(progress),
       nextRow(PrepareServerMainTable(database)) {}
 
 RowUpload::~RowUpload() {
@@ -84,8 +85,8 @@ void RowUpload::Work() {
 void RowUpload::SendRows(SQLConnection& connection, RowRange rows) {
   auto table = OpenLocalFileTable(files, "main_table", true);
   connection.BeginTransaction();
-  auto loader = SQLTableLoader::New(connection, "main_table", GetServerColumns(*table));
-  LoadRows(*table, rows, *loader);
+  auto loader = SQLTableLoader::New(connection, "main_table", GetServerColumns(*table, server));
+  LoadRows(*table, rows, *loader, progress);
   loader->Finish();
   connection.Commit();
 }

@@ -14,6 +14,7 @@
 
 class SQLConnection;
 class SQLDatabase;
+class UploadProgress;
 
 // Brings new rows of the main table to the server of the database while a build or an update still adds them, through
 // several connections at once. They count when Finish has returned and the database's info is written; what was left
@@ -22,7 +23,7 @@ class RowUpload {
  public:
   static constexpr uint64_t manyRows = 50'000;  // that one connection takes at a time
 
-  explicit RowUpload(SQLDatabase& database, uint64_t rowsAtOnce = manyRows);
+  explicit RowUpload(SQLDatabase& database, uint64_t rowsAtOnce = manyRows, UploadProgress* progress = nullptr);
   ~RowUpload();
   RowUpload(const RowUpload&) = delete;
   RowUpload& operator=(const RowUpload&) = delete;
@@ -43,6 +44,7 @@ class RowUpload {
   const SQLServer server;
   DatabaseFiles files;  // the writer goes on with its own
   const uint64_t rowsAtOnce;
+  UploadProgress* const progress;
 
   std::mutex mutex;
   std::condition_variable wake;

@@ -27,7 +27,7 @@ void FetchRange(SQLConnection& server, LocalFileTable& table, RowRange range) {
 }  // namespace
 
 void ReadServerRows(SQLConnection& server, LocalFileTable& table, RowRange range, const RowBlockBody& body) {
-  const std::vector<SQLColumn> columns = GetServerColumns(table);
+  const std::vector<SQLColumn> columns = GetServerColumns(table, server.GetServer());
   auto result = server.Query("select " + server.GetColumnNames(columns) + " from " + server.GetTableName("main_table") +
                              " where loadorder > " + std::to_string(range.first) +
                              " and loadorder <= " + std::to_string(range.end) + " order by loadorder");
@@ -66,7 +66,7 @@ uint64_t PrepareServerMainTable(SQLDatabase& database) {
   } else {
     ForgetTableCopies(database);  // the sessions name rows by their numbers
     server.DropTableIfExists("main_table");
-    CreateTable(server, "main_table", GetServerColumns(*database.OpenMainTable()), true, {});
+    CreateTable(server, "main_table", GetServerColumns(*database.OpenMainTable(), server.GetServer()), true, {});
   }
   return numRows;
 }
@@ -94,9 +94,12 @@ static bool HasIndex(SQLConnection& server, const std::string& name) {
   return false;
 }
 
-void IndexServerColumn(SQLConnection& server, const std::string& column) {
-  const std::string name = "mt_" + column, table = server.GetTableName("main_table");
-  if (HasIndex(server, server.GetServer().GetFullTableName(name))) return;
-  server.Run("create index " + server.GetTableName(name) + " on " + table + " (" +
-             server.GetServer().QuoteName(column) + ")");
+void IndexServerColumn(SQLConnection& connection, const MainTableColumn& column) {
+  const SQLServer& server = connection.GetServer();
+  std::string name = "mt_" + column.name;
+  if (server.GetFullTableName(name).size() > server.GetLongestName()) name = "mt_dbf" + std::to_string(column.field);
+  if (HasIndex(connection, server.GetFullTableName(name))) return;
+  const bool hasItems = column.kind == MainTableColumn::Item;
+  connection.Run("create index " + connection.GetTableName(name) + " on " + connection.GetTableName("main_table") +
+                 " (" + server.QuoteName(GetServerColumnName(server, column.name, column.field, hasItems)) + ")");
 }

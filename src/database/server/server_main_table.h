@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <string>
 
+#include "database/main_table.h"
 #include "database/table_access.h"
 #include "engine/tables/row_ranges.h"
 
@@ -22,7 +23,7 @@ void CheckServerRows(SQLConnection& server, uint64_t numRows);
 // Reads rows from the server as ForEachBlock does from the table here.
 void ReadServerRows(SQLConnection& server, LocalFileTable& mainTable, RowRange rows, const RowBlockBody& body);
 // Makes an index on a column, if there is none. The server keeps it up to date.
-void IndexServerColumn(SQLConnection& server, const std::string& column);
+void IndexServerColumn(SQLConnection& connection, const MainTableColumn& column);
 
 // Puts rows from the server back into the table here.
 void FetchRows(SQLConnection& server, LocalFileTable& mainTable, RowRange rows);

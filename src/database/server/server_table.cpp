@@ -3,7 +3,9 @@
 #include <algorithm>
 
 #include "database/parallel_jobs.h"
+#include "database/server/upload_progress.h"
 #include "database/table_access.h"
+#include "engine/items/database_files.h"
 #include "engine/tables/table_cells.h"
 
 namespace {
@@ -18,7 +20,7 @@ rownum_t CountNewRows(const ServerTable& table) {
   return table.newRows.end - table.newRows.first;
 }
 
-void SendNewRows(SQLConnection& server, const ServerTable& table) {
+void SendNewRows(SQLConnection& server, const ServerTable& table, UploadProgress* progress) {
   if (table.isNew) {
     server.DropTableIfExists(table.name);
     CreateTable(server, table.name, table.columns, table.hasKey, table.indices);
@@ -26,19 +28,20 @@ void SendNewRows(SQLConnection& server, const ServerTable& table) {
   server.BeginTransaction();
   if (!table.isNew) server.Run("delete from " + server.GetTableName(table.name) + " where " + table.outdated);
   auto loader = SQLTableLoader::New(server, table.name, table.columns);
-  table.send(*loader);
+  table.send(*loader, progress);
   loader->Finish();
   server.Commit();
 }
 
 }  // namespace
 
-void SendNewRows(SQLConnection& server, const std::vector<ServerTable>& tables) {
+void SendNewRows(SQLConnection& server, const std::vector<ServerTable>& tables, UploadProgress* progress) {
   rownum_t numRows = 0;
   for (const ServerTable& table : tables) numRows += CountNewRows(table);
+  if (progress) progress->StartPart(numRows);
   constexpr rownum_t fewRows = 20'000;  // they take less time than more connections
   if (numRows < fewRows) {
-    for (const ServerTable& table : tables) SendNewRows(server, table);
+    for (const ServerTable& table : tables) SendNewRows(server, table, progress);
     return;
   }
   std::vector<const ServerTable*> largestFirst;
@@ -46,35 +49,45 @@ void SendNewRows(SQLConnection& server, const std::vector<ServerTable>& tables) 
   std::ranges::stable_sort(largestFirst, std::greater(), [](const ServerTable* table) { return CountNewRows(*table); });
   std::vector<Job> jobs;
   for (const ServerTable* table : largestFirst) {
-    jobs.push_back([&server, table] {
+    jobs.push_back([&server, table, progress] {
       const auto connection = SQLConnection::Connect(server.GetServer(), SQLConnection::ExistingDatabase);
       // So it writes the pages of an empty table at once, and not row by row.
       if (server.GetServer().type == SQLServerType::MySQL) {
         connection->Run("set unique_checks = 0, foreign_key_checks = 0");
       }
-      SendNewRows(*connection, *table);
+      SendNewRows(*connection, *table, progress);
     });
   }
   RunJobs(jobs);
 }
 
-std::vector<SQLColumn> GetServerColumns(LocalFileTable& table) {
+std::string GetServerColumnName(const SQLServer& server, const std::string& name, int field, bool hasItems) {
+  const bool isTaken = hasItems && EqualsIgnoreCase(name, "itemnum");  // in the table with the texts of the items
+  return name.size() <= server.GetLongestName() && !isTaken ? name : "dbf" + std::to_string(field);
+}
+
+std::vector<SQLColumn> GetServerColumns(LocalFileTable& table, const SQLServer& server) {
   std::vector<SQLColumn> columns;
   for (const TableColumn& column : table.GetSchema()) {
-    columns.push_back({column.name, GetType(column), static_cast<int>(column.integerBytes)});
+    const int field = table.GetDatabase().FindField(column.itemsField);
+    const bool hasItems = column.type == tct_database_itemnum;
+    columns.push_back({GetServerColumnName(server, column.name, field, hasItems), GetType(column),
+                       static_cast<int>(column.integerBytes)});
   }
   return columns;
 }
 
-void LoadRows(LocalFileTable& table, RowRange rows, SQLTableLoader& loader) {
-  const std::vector<SQLColumn> columns = GetServerColumns(table);
+void LoadRows(LocalFileTable& table, RowRange rows, SQLTableLoader& loader, UploadProgress* progress) {
+  std::vector<SQLColumn::Type> types;
+  for (const TableColumn& column : table.GetSchema()) types.push_back(GetType(column));
   ForEachBlock(table, rows, [&](const char* row, rownum_t, size_t count) {
+    if (progress) progress->AddRows(count);
     for (; count > 0; count--, row += table.GetRowSize()) {
-      for (colnum_t col = 0; col < columns.size(); col++) {
+      for (colnum_t col = 0; col < types.size(); col++) {
         const TableColumn& column = table.GetColumn(col);
-        if (columns[col].type == SQLColumn::Float) {
+        if (types[col] == SQLColumn::Float) {
           loader.AddFloat(ReadCell<double>(row, column));
-        } else if (const int64_t value = ReadIntCell(row, column); columns[col].type == SQLColumn::Time) {
+        } else if (const int64_t value = ReadIntCell(row, column); types[col] == SQLColumn::Time) {
           loader.AddTime(value);
         } else if (value == nullInt) {
           loader.AddNull();

@@ -1,10 +1,10 @@
 #include "database/server/server_tables.h"
 
 #include <algorithm>
+#include <map>
 #include <set>
 
 #include "base/errors.h"
-#include "base/regexp.h"
 #include "base/split_string.h"
 #include "base/system_facts.h"
 #include "config/messages.h"
@@ -16,7 +16,9 @@
 #include "database/server/server_main_table.h"
 #include "database/server/server_mark.h"
 #include "database/server/table_copies.h"
+#include "database/server/upload_progress.h"
 #include "net/sql/sql_table_loader.h"
+#include "net/sql/statement_tables.h"
 #include "tasks/task_progress.h"
 
 namespace {
@@ -93,7 +95,8 @@ void DropTables(SQLConnection& server, std::vector<sstring> names) {
     jobs.push_back([&, job] {
       const auto connection = SQLConnection::Connect(server.GetServer(), SQLConnection::ExistingDatabase);
       for (size_t i = job; i < names.size(); i += numJobs) {
-        connection->Run("drop table " + connection->GetTableName(names[i]));
+        const char* kind = names[i] == sessionsView ? "view " : "table ";
+        connection->Run("drop " + (kind + connection->GetTableName(names[i])));
       }
     });
   }
@@ -151,18 +154,48 @@ void DropUnneededTables(SQLDatabase& database) {
   database.GetProfile().GetDatabaseInfo().Write();
 }
 
+void RequireNoneOf(const std::set<std::string>& names, const std::set<std::string>& own) {
+  for (const std::string& name : names) {
+    if (own.contains(name)) throw Error("$lang_messages.ERROR_TABLE_ON_SERVER", {name});
+  }
+}
+
+// Adds the views of the server's database, each with the names that it reads.
+void ReadViews(SQLConnection& connection, std::map<std::string, std::set<std::string>>& parts) {
+  const SQLServerType type = connection.GetServer().type;
+  auto views = connection.Query(type == SQLServerType::Oracle
+                                    ? "select name, 'select * from ' || referenced_name from user_dependencies "
+                                      "where type = 'VIEW'"
+                                    : "select table_name, view_definition from information_schema.views");
+  while (views->FetchNextRow()) {
+    parts[ToLowerASCII(views->GetText(0))].merge(FindStatementTables(type, views->GetText(1)).all);
+  }
+}
+
+// Adds what reads one of the names, and what reads that.
+void AddPartsOf(std::set<std::string>& names, const std::map<std::string, std::set<std::string>>& parts) {
+  for (size_t count = 0; count != names.size();) {
+    count = names.size();
+    for (const auto& [part, read] : parts) {
+      if (std::ranges::any_of(read, [&](const std::string& name) { return names.contains(name); })) names.insert(part);
+    }
+  }
+}
+
 }  // namespace
 
 void UpdateServerTables(SQLDatabase& database) {
   if (!database.IsOnServer()) return DropUnneededTables(database);
-  StartProgressStep(database.GetContext(), serverTablesStep, 1);
+  const uint64_t rowsThere = database.GetRowsOnServer(), allRows = database.GetNumRows();
+  UploadProgress progress(database.GetContext(), serverTablesStep, rowsThere < allRows ? 2 : 1);
   {
     const DerivedTablesInUse inUse(database);
-    if (database.GetRowsOnServer() < database.GetNumRows()) {
-      RowUpload(database).Finish(database.GetNumRows());
+    if (rowsThere < allRows) {
+      progress.StartPart(allRows - rowsThere);
+      RowUpload(database, RowUpload::manyRows, &progress).Finish(allRows);
       database.GetProfile().GetDatabaseInfo().Write();
     }
-    UpdateTableCopies(database);
+    UpdateTableCopies(database, progress);
   }
   const FileLock lock = LockDerivedTables(database.GetProfile());
   database.LeaveRowsToServer();
@@ -217,7 +250,9 @@ void ClaimServerTables(SQLDatabase& database) {
   if (areThere && database.GetRowsOnServer() > 0) {
     WaitForKilledWriter(connection, GetNotedTables(note));
     const std::string mark(OptionText(note, markOption));
-    if (!mark.empty()) return HasServerTables(profile) ? void() : WriteNote(profile, connection.GetServer(), mark);
+    const bool isComplete =
+        HasServerTables(profile) && GetNotedTables(note) == GetServerTableNames(profile, connection.GetServer());
+    if (!mark.empty()) return isComplete ? void() : WriteNote(profile, connection.GetServer(), mark);
   } else {
     database.SetRowsOnServer(0);  // it gets all rows, which are here
     CheckServerIsFree(profile);
@@ -235,22 +270,19 @@ void ClaimServerTables(SQLDatabase& database) {
 }
 
 void CheckServerStatement(SQLDatabase& database, std::string_view statement) {
-  // Up to the name of the table, which may have that of the database in front and quotes around it.
-  static const Regexp change(
-      "^ *(delete +from|truncate +table|truncate|(drop|alter|create|rename) +table|insert +into|replace +into|update)"
-      " +(if +(not +)?exists +)?([^ (;]*[.])?[\"`[]?([a-z0-9_]+)",
-      true);
-  constexpr size_t tableGroup = 6;
-  std::string words(statement);
-  std::ranges::replace_if(
-      words, [](unsigned char c) { return isspace(c); }, ' ');
-  RegexpMatch match;
-  if (!change.Search(words, match) || match.Start(0) != 0) return;
-  const std::string table = ToLowerASCII(match[tableGroup]);
-  const SQLServer& server = database.ConnectToServer().GetServer();
-  for (const std::string& own : GetServerTableNames(database.GetProfile(), server)) {
-    if (server.GetFullTableName(own) == table) throw Error("$lang_messages.ERROR_TABLE_ON_SERVER", {table});
+  SQLConnection& connection = database.ConnectToServer();
+  const SQLServer& server = connection.GetServer();
+  StatementTables tables = FindStatementTables(server.type, statement);
+  std::set<std::string> own;
+  for (const std::string& table : GetServerTableNames(database.GetProfile(), server)) {
+    own.insert(server.GetFullTableName(table));
   }
+  if (tables.databases.contains(ToLowerASCII(server.database))) tables.changed = own;
+  RequireNoneOf(tables.changed, own);
+  if (tables.targets.empty()) return;
+  ReadViews(connection, tables.parts);
+  AddPartsOf(own, tables.parts);
+  RequireNoneOf(tables.targets, own);
 }
 
 void PassServerTables(Profile& profile, Profile& newProfile) {

@@ -7,12 +7,14 @@
 #include <set>
 
 #include "base/file_trees.h"
+#include "config/messages.h"
 #include "config/node_access.h"
 #include "database/database.h"
 #include "database/derived_tables.h"
 #include "database/main_table.h"
 #include "database/server/server_mark.h"
 #include "database/server/server_table.h"
+#include "database/server/upload_progress.h"
 #include "database/table_access.h"
 #include "database/upkeep_mark.h"
 #include "database/upkeep_plan.h"
@@ -32,8 +34,7 @@ std::string GetItemMark(const DatabaseFieldDef& field) {
 
 // The name that a table of a field has on a server, which may not allow long ones.
 std::string GetServerName(const SQLServer& server, int field, const std::string& name, const char* kind) {
-  const size_t longest = server.type == SQLServerType::Oracle ? 30 : 64;
-  const bool fits = server.GetFullTableName(name).size() <= longest;
+  const bool fits = server.GetFullTableName(name).size() <= server.GetLongestName();
   return fits ? std::string(ToLowerASCII(name)) : "dbf" + std::to_string(field) + kind;
 }
 
@@ -76,6 +77,20 @@ class TableList {
   }
 
   const std::vector<ServerTable>& GetTables() const { return tables; }
+  // For statements that know the sessions by the name that earlier databases had for those in the order of their
+  // entries.
+  void MakeSessionsView(SQLConnection& connection) const {
+    if (!plan.sessions || existing.contains(sessionsView)) return;
+    const auto sessions = OpenLocalFileTable(files, "sessions", true);
+    try {
+      connection.Run("create view " + connection.GetTableName(sessionsView) + " as select " +
+                     connection.GetColumnNames(GetServerColumns(*sessions, server)) + " from " +
+                     connection.GetTableName("sessions"));
+    } catch (const SQLStatementError& error) {  // not everybody who may make tables may make views
+      RunContext& ctx = database.GetContext();
+      ReportWarning(ctx, "$lang_messages.MSG_NO_SESSIONS_VIEW", {GetErrorText(ctx, error)});
+    }
+  }
   // When the server has all rows.
   void WriteMarks() {
     if (hasNewItems) database.GetProfile().GetDatabaseInfo().Write();
@@ -137,22 +152,27 @@ class TableList {
   void AddItems(const MainTableColumn& column, uint32_t uploaded, uint32_t numItems) {
     const DatabaseFieldDef& field = fields.GetField(column.field);
     const int length = OptionInt(field.GetNode(), "sql_field_length", 200);
-    tables.push_back({.name = GetServerName(server, column.field, GetItemTableName(field), "itemnum"),
-                      .columns = {{"itemnum", SQLColumn::Int, 4}, {column.name, SQLColumn::Text, length}},
-                      .hasKey = true,
-                      .indices = {{"ii" + std::to_string(column.field) + "n", column.name}},
-                      .isNew = uploaded == 0,
-                      .outdated = "itemnum > " + std::to_string(uploaded),
-                      .newRows = {uploaded, numItems},
-                      .send = [=, ownFiles = NewReader(), number = column.field](SQLTableLoader& loader) {
-                        ItemNums& items = ownFiles->GetItems(number);
-                        for (uint32_t item = uploaded + 1; item <= numItems; item++) {
-                          if (item % itemsBetweenSafePoints == 0) StopIfCancelled();
-                          const char* text = items.GetItemFromNum(item);
-                          loader.AddInt(item);
-                          loader.AddText(text ? text : "");
-                        }
-                      }});
+    const std::string columnName = GetServerColumnName(server, column.name, column.field, true);
+    tables.push_back(
+        {.name = GetServerItemTable(server, fields, column.field),
+         .columns = {{"itemnum", SQLColumn::Int, 4}, {columnName, SQLColumn::Text, length}},
+         .hasKey = true,
+         .indices = {{"ii" + std::to_string(column.field) + "n", columnName}},
+         .isNew = uploaded == 0,
+         .outdated = "itemnum > " + std::to_string(uploaded),
+         .newRows = {uploaded, numItems},
+         .send = [=, ownFiles = NewReader(), number = column.field](SQLTableLoader& loader, UploadProgress* progress) {
+           ItemNums& items = ownFiles->GetItems(number);
+           for (uint32_t item = uploaded + 1; item <= numItems; item++) {
+             if (item % itemsBetweenSafePoints == 0) {
+               StopIfCancelled();
+               if (progress) progress->AddRows(itemsBetweenSafePoints);
+             }
+             const char* text = items.GetItemFromNum(item);
+             loader.AddInt(item);
+             loader.AddText(text ? text : "");
+           }
+         }});
   }
 
   // Two fields can have the same items, which only one thread may use.
@@ -192,9 +212,11 @@ class TableList {
   }
 
   ServerTable& AddCopy(std::shared_ptr<LocalFileTable> table, RowRange newRows) {
-    return tables.emplace_back(ServerTable{.columns = GetServerColumns(*table),
+    return tables.emplace_back(ServerTable{.columns = GetServerColumns(*table, server),
                                            .newRows = newRows,
-                                           .send = [=](SQLTableLoader& loader) { LoadRows(*table, newRows, loader); }});
+                                           .send = [=](SQLTableLoader& loader, UploadProgress* progress) {
+                                             LoadRows(*table, newRows, loader, progress);
+                                           }});
   }
 
   SQLDatabase& database;
@@ -212,10 +234,11 @@ class TableList {
 
 }  // namespace
 
-void UpdateTableCopies(SQLDatabase& database) {
+void UpdateTableCopies(SQLDatabase& database, UploadProgress& progress) {
   SQLConnection& connection = database.ConnectToServer();
   TableList list(database, connection);
-  SendNewRows(connection, list.GetTables());
+  SendNewRows(connection, list.GetTables(), &progress);
+  list.MakeSessionsView(connection);
   list.WriteMarks();
 }
 
@@ -227,13 +250,17 @@ void ForgetTableCopies(SQLDatabase& database) {
   DeleteFileRetry(database.GetFiles().GetDirectory() + sessionCopyMark);
 }
 
+std::string GetServerItemTable(const SQLServer& server, const DatabaseFieldSet& fields, int field) {
+  return GetServerName(server, field, GetItemTableName(fields.GetField(field)), "itemnum");
+}
+
 std::vector<std::string> GetServerTableNames(Profile& profile, const SQLServer& server) {
   const DatabaseFieldSet& fields = profile.GetDatabaseFields();
-  std::vector<std::string> names = {"main_table", "sessions", ServerMark::table};
+  std::vector<std::string> names = {"main_table", "sessions", sessionsView, ServerMark::table};
   for (const MainTableColumn& column : GetMainTableColumns(fields)) {
     if (column.kind != MainTableColumn::Item) continue;
     const DatabaseFieldDef& field = fields.GetField(column.field);
-    names.push_back(GetServerName(server, column.field, GetItemTableName(field), "itemnum"));
+    names.push_back(GetServerItemTable(server, fields, column.field));
     names.push_back(GetServerName(server, column.field, GetSubitemTableName(field), "subitem"));
     names.push_back(GetServerName(server, column.field, GetBottomLevelItemTableName(field), "bottomlevelitem"));
   }

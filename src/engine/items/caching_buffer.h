@@ -40,6 +40,7 @@ class CachingBuffer {
   }
 
   void Flush();
+  int GetDescriptor() const { return file.GetDescriptor(); }
   // See MappedFile.
   void ReleaseMemory() const { file.ReleaseMemory(); }
   // Cuts off what lies behind this size. That needs no room on the disk.

@@ -16,15 +16,15 @@ int DatabaseFiles::FindField(std::string_view name) const {
   return found == fields.end() ? -1 : static_cast<int>(found - fields.begin());
 }
 
-void DatabaseFiles::LimitRows(std::string_view table, uint64_t rows) {
+void DatabaseFiles::LimitRows(std::string_view table, uint64_t rows, uint64_t withSums) {
   std::lock_guard lock(mutex);
-  limitOfTable[ToLowerASCII(table)] = rows;
+  limitsOfTable[ToLowerASCII(table)] = {rows, withSums};
 }
 
-uint64_t DatabaseFiles::GetRowLimit(std::string_view table) const {
+DatabaseFiles::Limits DatabaseFiles::GetLimits(std::string_view table) const {
   std::lock_guard lock(mutex);
-  auto limit = limitOfTable.find(ToLowerASCII(table));
-  return limit == limitOfTable.end() ? noLimit : limit->second;
+  const auto limits = limitsOfTable.find(ToLowerASCII(table));
+  return limits == limitsOfTable.end() ? Limits() : limits->second;
 }
 
 // Without their items they say nothing, and new items would get the numbers of lost ones.

@@ -25,6 +25,7 @@ struct DatabaseSettings {
 
   std::string directory;            // main/, with a "/" at its end
   std::vector<StoredField> fields;  // by their numbers in the profile
+  bool isOnServer = false;          // whether rows of the main table may be there and not here
   ListLimits listLimits = {};
 
   // For people who look for mistakes. When a query, or the making of an index, comes to such a row, the program ends: a
@@ -54,9 +55,13 @@ class DatabaseFiles {
 
   static constexpr uint64_t noLimit = UINT64_MAX;
   // Whoever opens this table for reading sees no more rows than these, whatever the length of its file: the others
-  // belong to a writer that is at work, or was killed. These are complete, whether or not it has saved them.
-  void LimitRows(std::string_view table, uint64_t rows);
-  uint64_t GetRowLimit(std::string_view table) const;
+  // belong to a writer that is at work, or was killed. These are complete, whether or not it has saved them. The sums
+  // behind the first `withSums` rows may be those of others, which an older version of the program has cut off.
+  void LimitRows(std::string_view table, uint64_t rows, uint64_t withSums = noLimit);
+  uint64_t GetRowLimit(std::string_view table) const { return GetLimits(table).rows; }
+  uint64_t GetSumLimit(std::string_view table) const { return GetLimits(table).withSums; }
+  // What a file has in place of rows on a server says nothing.
+  bool HasSums(std::string_view table) const { return !settings.isOnServer || table != "main_table"; }
 
   // The items of a field, opened on first use. Good as long as this object. Two fields with the same values share them:
   // pages and visitors of sessions have those of the log, and visitors are the same texts as hosts.
@@ -68,14 +73,19 @@ class DatabaseFiles {
   void KeepTemporaryTable(std::shared_ptr<void> table) { temporaryTables.push_back(std::move(table)); }
 
  private:
+  struct Limits {
+    uint64_t rows = noLimit;
+    uint64_t withSums = noLimit;
+  };
+  Limits GetLimits(std::string_view table) const;
   void CheckItemsExist(const std::string& itemsDirectory) const;
 
   const DatabaseSettings settings;
   const Access access;
 
-  mutable std::mutex mutex;                                   // of what follows
-  std::map<std::string, uint64_t, std::less<>> limitOfTable;  // by the names in small letters
-  std::vector<std::unique_ptr<ItemNums>> items;               // by field; null until somebody asks
+  mutable std::mutex mutex;                                  // of what follows
+  std::map<std::string, Limits, std::less<>> limitsOfTable;  // by the names in small letters
+  std::vector<std::unique_ptr<ItemNums>> items;              // by field; null until somebody asks
 
   std::vector<std::shared_ptr<void>> temporaryTables;  // the last member: they use the others
 };

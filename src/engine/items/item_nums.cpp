@@ -66,6 +66,7 @@ void ItemNums::IndexNewItems() {
     uint32_t offset = texts->FindOffset(n);
     if (offset == 0) continue;
     std::string_view form = texts->GetText(offset);
+    RequireAsStored(n, form.data());
     uint32_t hash = Hash(form);
     index->Set({hash, n, offset}, FindInIndex(form, hash));
   }
@@ -75,9 +76,11 @@ void ItemNums::IndexNewItems() {
 inline const ItemIndex::Slot* ItemNums::FindInIndex(std::string_view form, uint32_t hash) {
   return index->Find(hash, [&](const ItemIndex::Slot& item) {
     const char* stored = texts->GetText(item.offset);
-    if (!texts->HasRoomFor(stored, form.size()) || stored[form.size()] != '\0') return false;
-    if (memcmp(stored, form.data(), form.size()) == 0) return true;
-    return IgnoresCase(form) && EqualsIgnoreCase({stored, form.size()}, form);
+    const bool hasLength = texts->HasRoomFor(stored, form.size()) && stored[form.size()] == '\0';
+    if (hasLength && memcmp(stored, form.data(), form.size()) == 0) return true;
+    if (hasLength && IgnoresCase(form) && EqualsIgnoreCase({stored, form.size()}, form)) return true;
+    RequireAsStored(item.itemnum, FindForm(item.itemnum));  // few other texts have the same hash
+    return false;
   });
 }
 
@@ -87,7 +90,17 @@ uint32_t ItemNums::FindNum(std::string_view form, uint32_t hash) {
     IndexNewItems();
     found = FindInIndex(form, hash);
   }
+  if (found && readOnly && !texts->IsAsStored(found->itemnum, texts->GetText(found->offset))) {
+    RequireAsStored(found->itemnum, FindForm(found->itemnum));
+    index->Clear();  // the text is right, so that the index is wrong
+    IndexNewItems();
+    found = FindInIndex(form, hash);
+  }
   return found ? found->itemnum : 0;
+}
+
+void ItemNums::RaiseChanged(uint32_t itemnum) const {
+  throw Error("$lang_messages.ERROR_ITEM_CHANGED", {directory, std::to_string(itemnum)});
 }
 
 void ItemNums::Prefetch(std::string_view item) {
@@ -113,13 +126,18 @@ uint32_t ItemNums::GetNumFromItem(std::string_view item, bool add) {
 
 // --- By number
 
+const char* ItemNums::FindForm(uint32_t itemnum) {
+  const uint32_t offset = texts->FindOffset(itemnum);
+  return offset == 0 ? nullptr : texts->GetText(offset);
+}
+
 const char* ItemNums::GetItemFromNum(uint32_t itemnum) {
   if (itemnum == 0 || itemnum == UINT32_MAX)
     throw PlainError("Internal Error: GetItemFromNum() called with itemnum=" + std::to_string(itemnum) + " for " +
                      directory);
-  const uint32_t offset = texts->FindOffset(itemnum);
-  if (offset == 0) return nullptr;
-  const char* form = texts->GetText(offset);
+  const char* form = FindForm(itemnum);
+  RequireAsStored(itemnum, form);
+  if (!form) return nullptr;
   if (!rules.packsIpAddresses) return form;
   if (*form == textTag) return form + 1;
   UnpackIpAddress(form, address);
@@ -132,8 +150,8 @@ void ItemNums::AddItemWithNum(uint32_t itemnum, std::string_view item) {
                      "; item=" + std::string(item) + " to read-only itemnum table at " + directory);
   if (itemnum == 0 || itemnum == UINT32_MAX) throw InternalError();
   const std::string_view form = StoredForm(item.substr(0, item.find('\0')));
-  const uint32_t old = texts->FindOffset(itemnum);
-  if (old != 0 && texts->GetText(old) == form) return;
+  const char* old = FindForm(itemnum);
+  if (old && old == form && texts->IsAsStored(itemnum, old)) return;
   if (itemnum <= GetNumItems()) ForgetIndex();  // it takes this number for done
   texts->Store(itemnum, form);
 }
@@ -184,16 +202,21 @@ ItemNums::Statistics ItemNums::GetStatistics() {
           .used = GetNumItems() * perItem + texts->GetUsedPool()};
 }
 
-void ItemNums::CheckAndRepair(bool repair, std::ostream& out) {
+uint32_t ItemNums::CheckAndRepair(bool repair, std::ostream& out) {
   constexpr uint32_t mostShown = 10;
   uint32_t errors = 0;
-  for (uint32_t n = 2; n <= GetNumItems(); n++) {
-    const char* item = GetItemFromNum(n);
-    if (item && *item != '\0') continue;
+  for (uint32_t n = 1; n <= GetNumItems(); n++) {
+    const char* form = FindForm(n);
+    const bool isAsStored = texts->IsAsStored(n, form);
+    const bool isEmpty = !form || StoredForm("") == form;
+    if (isAsStored && (n == 1 || !isEmpty)) continue;
     const bool isShown = ++errors <= mostShown;
-    if (isShown) out << "    !!! Corrupt item detected with itemnum=" << n << "; item is empty and not itemnum=1\n";
+    if (isShown) {
+      out << "    !!! Corrupt item detected with itemnum=" << n
+          << (isAsStored ? "; item is empty and not itemnum=1\n" : "; the disk has changed its text\n");
+    }
     if (!repair) continue;
-    std::string value = "item#" + std::to_string(n);
+    const std::string value = n == 1 ? "" : "item#" + std::to_string(n);
     if (isShown)
       out << "        REPAIRING: Setting itemnum " << n << " to '" << value << "', in the " << directory << " field\n";
     AddItemWithNum(n, value);
@@ -202,4 +225,5 @@ void ItemNums::CheckAndRepair(bool repair, std::ostream& out) {
   if (errors > mostShown) out << "    !!! (Further corrupt items suppressed)\n";
   out << "  Done checking itemnums for " << directory << "; checked items 1 through " << GetNumItems() << "; found "
       << errors << " errors\n";
+  return errors;
 }

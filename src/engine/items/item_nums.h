@@ -35,7 +35,7 @@ class ItemNums {
   // the memory.
   void Prefetch(std::string_view item);
   // The text of an item, or null when nothing has this number. Good as long as the table is open, but an IP address
-  // only until the next call.
+  // only until the next call. An error when the disk has changed it.
   const char* GetItemFromNum(uint32_t itemnum);
   bool ContainsItem(std::string_view item) { return GetNumFromItem(item, false) != 0; }
   // The highest number.
@@ -58,8 +58,9 @@ class ItemNums {
     uint64_t allocated, used;
   };
   Statistics GetStatistics();
-  // Finds items without a text. Repairing gives each a text of its own.
-  void CheckAndRepair(bool repair, std::ostream& out);
+  // Finds items without a text, and those whose text the disk has changed. Repairing gives each a text of its own.
+  // Returns how many there are.
+  uint32_t CheckAndRepair(bool repair, std::ostream& out);
 
  private:
   void Open();
@@ -73,6 +74,12 @@ class ItemNums {
   void ForgetIndex();
   const ItemIndex::Slot* FindInIndex(std::string_view form, uint32_t hash);
   uint32_t FindNum(std::string_view form, uint32_t hash);
+  // The stored form of the item, or null.
+  const char* FindForm(uint32_t itemnum);
+  void RequireAsStored(uint32_t itemnum, const char* form) {
+    if (!texts->IsAsStored(itemnum, form)) RaiseChanged(itemnum);
+  }
+  [[noreturn]] void RaiseChanged(uint32_t itemnum) const;
 
   std::string directory;  // with a "/" at its end; empty for a table in memory
   ItemRules rules;

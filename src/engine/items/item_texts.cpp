@@ -7,15 +7,19 @@
 #include "base/directories.h"
 #include "base/errors.h"
 #include "base/files.h"
+#include "engine/items/text_hash.h"
 
-// Three files, all of little-endian 32-bit words but for the texts:
+// Four files, all of little-endian 32-bit words but for the texts:
 //
 //   header          12, the highest item number, 0
 //   pool            its used size, then the texts, each with a NUL at its end
 //   offsets_by_num  for each item number the place of its text in the pool; 0 or FFFFFFFF when it has none
+//   sums_by_num     for each item number a sum of it and its text, which tells whether the disk has changed them; 0
+//   when
+//                   there is none
 //
-// A new item is written in this order: its text, the pool's size, its offset, the highest number. So whoever reads the
-// number finds the rest, also when the writer was killed in between.
+// A new item is written in this order: its text, the pool's size, its offset, its sum, the highest number. So whoever
+// reads the number finds the rest, also when the writer was killed in between.
 static_assert(std::endian::native == std::endian::little);
 
 namespace {
@@ -26,6 +30,12 @@ constexpr size_t firstPoolSize = 10'000;
 constexpr uint64_t largestPoolSize = 0xFFFFFFFE;
 constexpr uint64_t largestPoolGrowth = 256 << 20;
 constexpr uint32_t noOffset = 0xFFFFFFFF;
+
+uint32_t SumUp(uint32_t itemnum, std::string_view text) {
+  constexpr uint64_t seed = 0x5BD1'E995'9D1B'54A5, secondSeed = 0xC2B2'AE3D'27D4'EB4F;
+  const uint32_t sum = HashText(text, {seed ^ itemnum, secondSeed});
+  return sum == 0 ? 1 : sum;
+}
 
 }  // namespace
 
@@ -54,6 +64,34 @@ ItemTexts::ItemTexts(const std::string& directory, bool readOnly) : directory(di
       (!readOnly && GetUsedPool() > pool->Size()))
     throw Error("$lang_messages.ERROR_ITEM_TABLE_DAMAGED", {directory});
   if (access == MappedFile::ReadWrite) RepairSizes();
+  if (!isInMemory) OpenSums(readOnly);
+}
+
+// Older versions of the program add items without sums.
+void ItemTexts::OpenSums(bool readOnly) {
+  const std::string path = directory + "sums_by_num";
+  if (readOnly) {
+    if (FileExists(path)) sums.emplace(path, MappedFile::ReadOnly);
+    return;
+  }
+  sums.emplace(path, MappedFile::ReadWrite, offsets->Size());
+  if (sums->Size() < offsets->Size()) sums->Resize(offsets->Size());
+  const uint32_t highest = GetNumItems();
+  uint32_t last = highest;
+  while (last > 0 && Word(sums, last) == 0) last--;
+  for (uint32_t n = last + 1; n <= highest; n++) {
+    if (const uint32_t offset = FindOffset(n)) Word(sums, n) = SumUp(n, GetText(offset));
+  }
+}
+
+bool ItemTexts::IsAsStored(uint32_t itemnum, const char* text) {
+  if (!sums) return true;
+  if (itemnum >= sums->Size() / sizeof(uint32_t)) {
+    sums->FollowGrowth();
+    if (itemnum >= sums->Size() / sizeof(uint32_t)) return true;
+  }
+  const uint32_t sum = Word(sums, itemnum);
+  return sum == 0 || (text && SumUp(itemnum, text) == sum);
 }
 
 // When the whole machine stopped, any page of the files may be an older one.
@@ -104,7 +142,9 @@ const char* ItemTexts::GetNewText(uint32_t offset) {
 uint32_t ItemTexts::Store(uint32_t itemnum, std::string_view text) {
   uint32_t offset = AppendToPool(text);
   GrowOffsets(itemnum);
+  if (sums) Word(sums, itemnum) = 0;  // another text may have had the number
   Word(offsets, itemnum) = offset;
+  if (sums) Word(sums, itemnum) = SumUp(itemnum, text);
   if (itemnum > GetNumItems()) Word(header, 1) = itemnum;
   return offset;
 }
@@ -125,4 +165,5 @@ void ItemTexts::GrowOffsets(uint32_t itemnum) {
   if (itemnum + size_t{1} < oldSize) return;
   offsets->Resize((itemnum + size_t{1}) * 2 * sizeof(uint32_t));
   std::ranges::fill(offsets->Elements<uint32_t>().subspan(oldSize), noOffset);
+  if (sums) sums->Resize(offsets->Size());
 }

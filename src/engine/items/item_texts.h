@@ -22,6 +22,8 @@ class ItemTexts {
   uint32_t FindOffset(uint32_t itemnum);
   // The text at such a place, with a NUL at its end; empty when there is none. Good as long as this object.
   const char* GetText(uint32_t offset) { return offset < completeTexts ? pool->Data() + offset : GetNewText(offset); }
+  // Whether the item has this text as it was stored, or nobody knows. Null: no text.
+  bool IsAsStored(uint32_t itemnum, const char* text);
   // Whether so many bytes can be read at such a text, and one behind them.
   bool HasRoomFor(const char* text, size_t bytes) const {
     return static_cast<ptrdiff_t>(bytes) < pool->Data() + pool->Size() - text;
@@ -49,10 +51,12 @@ class ItemTexts {
   const char* GetNewText(uint32_t offset);
   uint32_t AppendToPool(std::string_view text);
   void GrowOffsets(uint32_t itemnum);
+  void OpenSums(bool readOnly);
 
   const std::string directory;
   std::optional<MappedFile> header;
   std::optional<MappedFile> offsets;
   std::optional<MappedFile> pool;
-  uint32_t completeTexts = 0;  // of the pool: texts that begin before this place can be read to their ends
+  std::optional<MappedFile> sums;  // null when there are none
+  uint32_t completeTexts = 0;      // of the pool: texts that begin before this place can be read to their ends
 };

@@ -18,7 +18,7 @@
 //   12  4  number of lists
 //   16  8  number of lists x 4
 //   24  8  number of lists x 8
-//   32  8  0
+//   32  8  a sum of this header with 0 here; 0 for none
 //   40  8  where in lists.dat the next area begins
 //   48  8  size of all areas
 //   56  4  the next list number to hand out
@@ -33,10 +33,13 @@
 // A commit never touches bytes that hold lists until it is complete: new elements go to free places, everything else
 // to a file changes.dat. That appears under its name when it is finished; then the changes are made, and it is deleted.
 // Whoever opens the directory and finds it makes the changes first.
+//
+// The files have sums (file_sums.cpp) as long as each commit brings new lists only, such as the sets of totals.
 static_assert(std::endian::native == std::endian::little);
 
 namespace {
 
+constexpr size_t placeOfHeaderSum = 32;
 constexpr uint32_t firstLists = 5;
 // Numbers are taken before there are lists, as many again as a table has, and those of a killed writer stay unused.
 constexpr uint64_t mostUnusedLists = 1 << 16;
@@ -74,6 +77,18 @@ ListFiles::ListFiles(const std::string& path, bool readOnly) : directory(path), 
   if (!readOnly && !FileExists(directory + "header.dat")) Create();
   Open();
   ReadHeader();
+}
+
+std::vector<std::string> ListFiles::FindChangedFiles(const std::string& directory) {
+  std::vector<std::string> changed;
+  try {
+    const ListFiles files(directory, true);
+    if (!files.headerSums->IsWhole(0, files.header->Size())) changed.push_back(files.directory + "header.dat");
+    if (!files.listSums->IsWhole(0, files.lists->Size())) changed.push_back(files.directory + "lists.dat");
+  } catch (const Error&) {
+    changed.push_back(directory + "/header.dat");
+  }
+  return changed;
 }
 
 // What no commit has told of is of no use to anybody.
@@ -116,14 +131,30 @@ void ListFiles::ReadHeader() {
     poolSize = ReadInteger<uint64_t>(bytes + 48);
     nextListNum = ReadInteger<uint32_t>(bytes + 56);
   }
+  const uint64_t sum = oldFormat ? 0 : ReadInteger<uint64_t>(bytes + placeOfHeaderSum);
+  if (sum != 0 && HeaderBytes() != std::vector<char>(bytes, bytes + size)) RaiseChanged();
   committedPoolPos = poolPos;
   committedNumLists = numLists;
   const uint64_t headerEnd = HeaderSize() + numLists * EntrySize();
   if (headerEnd > header->Size() || nextListNum / 2 > numLists + mostUnusedLists || poolPos > SizeOfAreasInFile())
     throw Error("$lang_messages.ERROR_LISTS_DAMAGED", {directory});
+  OpenSums(headerEnd);
   if (readOnly) return;
   header->Resize(headerEnd);  // a writer that was killed may have left more
   lists->Resize(areasStart + poolPos);
+}
+
+void ListFiles::OpenSums(uint64_t headerEnd) {
+  const uint64_t listsEnd = areasStart + poolPos;
+  headerSums.emplace(directory + "header.dat", header->GetDescriptor(), HeaderSize());
+  listSums.emplace(directory + "lists.dat", lists->GetDescriptor(), areasStart);
+  if (!readOnly && !(headerSums->Cut(headerEnd) && listSums->Cut(listsEnd))) RaiseChanged();
+  headerSums->SetEnd(headerEnd);
+  listSums->SetEnd(listsEnd);
+}
+
+void ListFiles::RaiseChanged() const {
+  throw DamagedFile("$lang_messages.ERROR_TABLE_CHANGED", {directory});
 }
 
 std::vector<char> ListFiles::HeaderBytes() const {
@@ -138,6 +169,7 @@ std::vector<char> ListFiles::HeaderBytes() const {
     place = WriteInteger(WriteInteger(WriteInteger(place, uint32_t{60}), uint64_t{0}), numLists);
     for (uint64_t word : {count * 4, count * 8, uint64_t{0}, poolPos, poolSize}) place = WriteInteger(place, word);
     WriteInteger(place, nextListNum);
+    if (hasOnlyNewLists) WriteInteger(bytes.data() + placeOfHeaderSum, FileSums::SumUp({bytes.data(), bytes.size()}));
   }
   return bytes;
 }
@@ -146,6 +178,7 @@ ListFiles::Entry ListFiles::GetEntry(uint32_t listnum) {
   if (listnum >= numLists) return {};
   const Entry* entry = listnum < committedNumLists ? written.FindValue(listnum) : nullptr;
   if (entry) return *entry;
+  if (listnum < committedNumLists) RequireWhole(*headerSums, HeaderSize() + listnum * EntrySize(), EntrySize());
   const char* bytes = EntryPlace(listnum);
   if (oldFormat)
     return {ReadInteger<uint32_t>(bytes), ReadInteger<uint32_t>(bytes + 4), ReadInteger<uint32_t>(bytes + 8)};
@@ -183,6 +216,7 @@ std::span<const int32_t> ListFiles::GetElements(const Entry& entry) {
   const uint64_t room = SizeOfAreasInFile() / sizeof(int32_t) + newAreas.size();
   if (entry.offset / sizeof(int32_t) > room || entry.length > room - entry.offset / sizeof(int32_t))
     throw Error("$lang_messages.ERROR_LISTS_DAMAGED", {directory});
+  RequireWhole(*listSums, areasStart + entry.offset, entry.length * sizeof(int32_t));
   return {Area(entry.offset), entry.length};
 }
 
@@ -193,6 +227,7 @@ int32_t* ListFiles::Area(uint64_t offset) {
 }
 
 void ListFiles::Write(uint32_t listnum, uint32_t kept, std::span<const int32_t> added, bool commitFollows) {
+  hasOnlyNewLists = false;
   if (listnum >= numLists) GrowNumLists(listnum + std::min<uint64_t>(listnum, mostEmptyLists) + 1);
   Entry entry = GetEntry(listnum);
   std::span<const int32_t> old = GetElements(entry);
@@ -281,6 +316,8 @@ void ListFiles::Commit() {
   poolSize = std::max(poolSize, poolPos);
   AddChange(changes, false, 0, HeaderBytes());
   static_assert(sizeof(Change) == 32);
+  if (!hasOnlyNewLists || written.GetNumRecords() > 0) headerSums->Forget();
+  if (!hasOnlyNewLists) listSums->Forget();
   WriteTemporaryFile({reinterpret_cast<const char*>(changes.data()), changes.size() * sizeof(Change)},
                      directory + "changes.dat");
 
@@ -289,6 +326,10 @@ void ListFiles::Commit() {
   committedPoolPos = poolPos;
   committedNumLists = numLists;
   ApplyChanges(changes);
+  if (std::exchange(hasOnlyNewLists, true)) {
+    headerSums->Extend(header->Size());
+    listSums->Extend(lists->Size());
+  }
 }
 
 void ListFiles::ApplyChanges(const Changes& changes) {

@@ -8,11 +8,12 @@
 
 #include "base/file_lock.h"
 #include "base/mapped_file.h"
+#include "engine/items/file_sums.h"
 #include "engine/items/integer_hash_map.h"
 
 // The files of a directory of integer lists, locked as long as the object lives: by one writer or by any number of
 // readers. The next process finds what was written when Commit has ended, all of it; when the writer is killed before,
-// nothing.
+// nothing. Reading lists that the disk has changed is an error.
 class ListFiles {
  public:
   static constexpr uint64_t noOffset = -1;
@@ -27,6 +28,9 @@ class ListFiles {
   ~ListFiles();
   ListFiles(const ListFiles&) = delete;
   ListFiles& operator=(const ListFiles&) = delete;
+
+  // The files of a directory of lists that the disk has changed.
+  static std::vector<std::string> FindChangedFiles(const std::string& directory);
 
   const std::string& GetDirectory() const { return directory; }
   uint32_t GetNumLists() const { return numLists; }
@@ -62,6 +66,11 @@ class ListFiles {
   void Open();
   void Create();
   void ReadHeader();
+  void OpenSums(uint64_t headerEnd);
+  void RequireWhole(const FileSums& sums, uint64_t first, uint64_t size) const {
+    if (!sums.IsWhole(first, first + size)) RaiseChanged();
+  }
+  [[noreturn]] void RaiseChanged() const;
   std::vector<char> HeaderBytes() const;
   static void AddChange(Changes& changes, bool isInLists, uint64_t position, std::span<const char> bytes);
   void ApplyChanges(const Changes& changes);
@@ -85,6 +94,7 @@ class ListFiles {
   std::optional<FileLock> lock;
   std::optional<MappedFile> header;
   std::optional<MappedFile> lists;
+  std::optional<FileSums> headerSums, listSums;
   // What comes behind the ends of these files, and is written in large pieces.
   std::vector<char> newEntries;
   std::vector<int32_t> newAreas;
@@ -92,6 +102,7 @@ class ListFiles {
   // Since the last Commit:
   IntegerHashMap<Entry> written;  // by list number, of lists that existed before; the others are in the header already
   Changes newEnds;                // of lists that stay where they are
+  bool hasOnlyNewLists = true;
 
   bool oldFormat = false;
   uint32_t numLists = 0;

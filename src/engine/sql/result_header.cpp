@@ -88,6 +88,8 @@ TableSchema MakeResultSchema(const KSQLQuery& query, Table& source, const std::v
       continue;
     }
     TableColumn& column = schema.emplace_back(MakeColumnLikeSource(source, values[i]));
+    const bool isSumOfItems = query.selectAllColumns && values[i].source == noColumn;
+    if (isSumOfItems) column.name = column.field = source.GetColumnName(static_cast<colnum_t>(i));
     if (query.countStar) column.name = "count(*)";
     if (!query.selectColumns.empty()) column.name = GetResultName(query.selectColumns[i]);
     // A selection, and joined tables, may have several columns of one name.

@@ -59,6 +59,11 @@ IntegerLists& ColumnFiles::GetLists() {
   return *lists;
 }
 
+std::vector<std::string> ColumnFiles::FindChangedFiles() {
+  if (table.GetColumnType(col) != tct_set || !FileExists(GetListsDirectory())) return {};
+  return ListFiles::FindChangedFiles(GetListsDirectory());
+}
+
 IntegerLists& ColumnFiles::GetListsForWriting() {
   if (!listsAreWritable) {
     lists.reset();  // it keeps writers away

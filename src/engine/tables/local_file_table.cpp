@@ -28,6 +28,7 @@
 //
 //   header.cfg          the columns: see table_schema.h
 //   data.tbl            the rows
+//   data.tbl.sums       see file_sums.cpp
 //   saved_rows          the number of rows that count, as text, while a writer is adding others behind them
 //   bounds.dat          see column_bounds.cpp
 //   info.cfg            see table_info.h; info.lock keeps its writers apart
@@ -121,11 +122,26 @@ void LocalFileTable::OpenRows() {
   isMarked = mark.has_value();
   bounds.emplace(*this, rowSize, directory);
   window.clear();
+  OpenSums();
   if (!readOnly) {
     if (mark) ForgetLastRows(numRows);
     data->Truncate(numRows * rowSize);  // a writer that was killed may have left others, and a part of one
   }
   indices.SetRows(numRows);
+}
+
+void LocalFileTable::OpenSums() {
+  sums.reset();
+  if (dropOnClose || !database.HasSums(name)) return;
+  sums.emplace(directory + dataName, data->GetDescriptor());
+  const uint64_t end = std::min(numRows, database.GetSumLimit(name)) * rowSize;
+  if (!readOnly && !sums->Cut(end)) RaiseChangedRows();
+  sums->SetEnd(end);
+}
+
+void LocalFileTable::RaiseChangedRows() const {
+  if (name == "main_table") throw Error("$lang_messages.ERROR_ENTRIES_CHANGED", {directory + dataName});
+  throw DamagedFile("$lang_messages.ERROR_TABLE_CHANGED", {directory + dataName});
 }
 
 LocalFileTable::~LocalFileTable() {
@@ -157,7 +173,9 @@ void LocalFileTable::Close() {
 
 void LocalFileTable::SetDropOnClose(bool drop) {
   dropOnClose = drop;
-  if (drop) directoryWatch->Hold();
+  if (!drop) return;
+  directoryWatch->Hold();
+  sums.reset();
 }
 
 void LocalFileTable::CloseFiles() {
@@ -193,8 +211,10 @@ void LocalFileTable::WriteRows() {
     for (ColumnFiles& files : columnFiles) files.SaveLists();
     bounds->AddRows(*data, rowsInFile, numRows);
   }
+  if (sums) sums->Extend(rowsInFile * rowSize);  // no piece has old rows and new ones, which may be cut off again
   data->Flush();
   rowsInFile = numRows;
+  if (sums) sums->Extend(rowsInFile * rowSize);
 }
 
 void LocalFileTable::MarkSavedRows() {
@@ -209,16 +229,19 @@ const char* LocalFileTable::GetRow(rownum_t row) {
   if (row >= numRows)
     throw PlainError("Internal: attempt to read row " + std::to_string(row) + " of table " + name +
                      ", which has only " + std::to_string(numRows) + " rows");
+  RequireWhole(row, 1);
   return data->GetBytes(row * rowSize, rowSize);
 }
 
-const char* LocalFileTable::GetRows() {
+const char* LocalFileTable::GetRows(rownum_t firstNeeded) {
   if (numRows == 0) return "";
+  if (firstNeeded < numRows) RequireWhole(firstNeeded, numRows - firstNeeded);
   Flush();
   return data->GetBytes(0, numRows * rowSize);
 }
 
 const char* LocalFileTable::ReadRows(rownum_t first, size_t count, std::vector<char>& buffer) const {
+  RequireWhole(first, count);
   if (buffer.size() < count * rowSize) buffer.resize(count * rowSize);
   return data->TryRead(first * rowSize, buffer.data(), count * rowSize) ? buffer.data() : nullptr;
 }
@@ -228,6 +251,7 @@ char* LocalFileTable::GetRowForWriting(rownum_t row) {
   if (row < rowsInFile) {
     indices.PrepareChange(row);
     bounds->PrepareChange(row);
+    if (sums) sums->Forget();
   }
   return data->GetBytesForWriting(row * rowSize, rowSize);
 }
@@ -385,6 +409,19 @@ void LocalFileTable::Verify() {
   if (GetNumColumns() == 0) throw PlainError("Table " + name + " failed verification");
 }
 
+std::vector<std::string> LocalFileTable::FindChangedFiles() {
+  std::vector<std::string> changed;
+  if (sums && !sums->IsWhole(0, numRows * rowSize)) changed.push_back(directory + dataName);
+  for (ColumnFiles& files : columnFiles) {
+    for (std::string& path : files.FindChangedFiles()) changed.push_back(std::move(path));
+  }
+  return changed;
+}
+
+void LocalFileTable::DeleteSums() const {
+  FileSums::Delete(directory + dataName);
+}
+
 // --- Cutting rows off the end
 
 void LocalFileTable::RequireWritable() {
@@ -408,6 +445,7 @@ void LocalFileTable::CutRows(rownum_t count) {
     savedRows = count;
     if (std::exchange(isMarked, false)) MarkSavedRows();
   }
+  if (sums && !sums->Cut(count * rowSize)) RaiseChangedRows();
   data->Truncate(count * rowSize);
   numRows = count;
   rowsInFile = std::min(rowsInFile, count);
@@ -431,6 +469,7 @@ void LocalFileTable::ReplaceRows(const std::string& newDataPath) {
   if (info.CutRows(0)) info.Write();
   bounds->Forget();
   if (isMarked) DeleteFileRetry(directory + savedRowsName);
+  if (sums) sums->Forget();
   std::string dataPath = directory + dataName;
   if (PutInPlaceWithoutFlush(newDataPath, dataPath) != 0)
     throw Error("$lang_messages.ERROR_RENAME_FILE", {newDataPath, dataPath, SystemErrorText(errno)});
@@ -557,6 +596,7 @@ void LocalFileTable::SortInRuns(const std::vector<SortKey>& keys, rownum_t rowsP
 
 bool LocalFileTable::LeaveOutRows(rownum_t end) const {
   const Descriptor file(open((directory + dataName).c_str(), O_RDWR | O_CLOEXEC));
+  DeleteSums();
   return fallocate(file.Get(), FALLOC_FL_PUNCH_HOLE | FALLOC_FL_KEEP_SIZE, 0, static_cast<off_t>(end * rowSize)) == 0;
 }
 

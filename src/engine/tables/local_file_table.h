@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "engine/items/caching_buffer.h"
+#include "engine/items/file_sums.h"
 #include "engine/tables/column_bounds.h"
 #include "engine/tables/column_files.h"
 #include "engine/tables/file_watch.h"
@@ -15,6 +16,8 @@
 
 // A table in a directory of its own. While one process changes it, others may read it: they see the rows that were
 // there when it was last saved. A writer that is killed, or ends with an error, leaves these.
+//
+// Reading rows that the disk has changed is an error: a DamagedFile, but for the main table.
 class LocalFileTable final : public Table {
  public:
   // Without Close it undoes what was added since the last Save. A new table that was never saved is gone.
@@ -42,8 +45,8 @@ class LocalFileTable final : public Table {
 
   // For inner loops, with the functions of table_cells.h. Rows lie one after the other.
   size_t GetRowSize() const { return rowSize; }
-  // All rows. Good until a row is added.
-  const char* GetRows();
+  // All rows, of which those from `firstNeeded` on are read. Good until a row is added.
+  const char* GetRows(rownum_t firstNeeded = 0);
   // Some rows, as they are in the file, in a buffer of the caller. For reading a whole table this is faster, and any
   // number of threads may do it while nobody changes the table. Null when the file cannot be read.
   const char* ReadRows(rownum_t first, size_t count, std::vector<char>& buffer) const;
@@ -70,6 +73,10 @@ class LocalFileTable final : public Table {
   void KeepRows(const std::function<bool(rownum_t)>& isKept, colnum_t rowCounter = noColumn);
 
   void Verify() override;
+  // The files that the disk has changed.
+  std::vector<std::string> FindChangedFiles();
+  // Takes the rows as they are.
+  void DeleteSums() const;
 
   TableIndices& GetIndices() { return indices; }
   std::unique_ptr<UniqueIndex> GetUniqueIndex(colnum_t col) override { return indices.GetUnique(col); }
@@ -101,6 +108,12 @@ class LocalFileTable final : public Table {
   void CloseFiles();
   void GiveBackSpace();
 
+  void OpenSums();
+  void RequireWhole(rownum_t first, rownum_t count) const {
+    if (sums && !sums->IsWhole(first * rowSize, (first + count) * rowSize)) RaiseChangedRows();
+  }
+  [[noreturn]] void RaiseChangedRows() const;
+
   const char* GetRow(rownum_t row);
   char* GetRowForWriting(rownum_t row);
   char* AddRowsAt(rownum_t first, rownum_t count);
@@ -129,6 +142,7 @@ class LocalFileTable final : public Table {
 
   std::optional<FileWatch> dataWatch;
   std::optional<CachingBuffer> data;
+  std::optional<FileSums> sums;
   rownum_t rowsInFile = 0;   // the others are still in the buffer
   rownum_t savedRows = 0;    // those that others see
   bool isMarked = false;     // a file tells them how many that are, since there are more in data.tbl

@@ -136,7 +136,7 @@ bool TableIndices::IndexNewRows(LockedIndex& index, colnum_t col) {
   if (index.rowsIndexed >= numRows) return true;
   DebugLine(Debug::Queries, "Updating non-unique index '", index.name, "' on ", table.GetColumnName(col),
             ", starting from row ", index.rowsIndexed);
-  const char* row = table.GetRows() + index.rowsIndexed * table.GetRowSize();
+  const char* row = table.GetRows(index.rowsIndexed) + index.rowsIndexed * table.GetRowSize();
   if (index.rowsIndexed == 0) DeleteDirectoryTree(index.directory);
   IntegerLists lists(index.directory, false, table.GetDatabase().GetSettings().listLimits);
   const TableColumn& column = table.GetColumn(col);

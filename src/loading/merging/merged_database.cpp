@@ -22,20 +22,25 @@ class Fetching {
     marks.resize(subprofiles.size());
     if (!fetched.isNewCopy) marks = ReadMarks(merged, subprofiles);
     if (marks.empty()) return false;
-    StartProgressStep(ctx, "fetching_entries", static_cast<double>(subprofiles.size()));
+    StartProgressStep(ctx, "fetching_entries", fetched.isNewCopy ? CountEntries() : -1);
     for (size_t i = 0; i < subprofiles.size(); i++) {
       MergedEntries entries(merged);
       if (!Fetch(i, entries)) return false;
-      if (TaskProgress* progress = FindTaskProgress(ctx)) progress->SetPosition(static_cast<double>(i + 1));
     }
     SetMarks(merged, subprofiles, marks);
     return true;
   }
 
  private:
+  double CountEntries() {
+    double count = 0;
+    for (const Subprofile& subprofile : subprofiles) count += SubprofileRows(ctx, subprofile, {}).CountRows();
+    return count;
+  }
+
   bool Fetch(size_t number, MergedEntries& entries) {
     SubprofileMark& mark = marks[number];
-    SubprofileRows rows(ctx, subprofiles[number], mark.rows);
+    SubprofileRows rows(ctx, subprofiles[number], mark);
     for (bool isLast = false; !isLast;) {
       StopIfCancelled();
       SubprofileRows::Piece piece;
@@ -46,9 +51,10 @@ class Fetching {
         fetched.missing += (fetched.missing.empty() ? "" : " ") + GetErrorText(ctx, error);
         return true;
       }
-      if (mark.rows > 0 && piece.numbering != mark.numbering) return false;
+      if (mark.rows > 0 && (piece.numbering != mark.numbering || !piece.hasKnownRows)) return false;
       Add(number, entries.TakeBlock());
       mark.numbering = piece.numbering;
+      if (!piece.lastRow.empty()) mark.lastRow = piece.lastRow;
       isLast = piece.isLast;
     }
     return true;
@@ -57,7 +63,7 @@ class Fetching {
   void Add(size_t number, EntryBlock block) {
     marks[number].rows += block.numEntries;
     fetched.count += block.numEntries;
-    if (TaskProgress* progress = FindTaskProgress(ctx)) progress->AddLogLines(block.numEntries);
+    if (TaskProgress* progress = FindTaskProgress(ctx)) progress->SetPosition(static_cast<double>(fetched.count));
     std::vector<EntryBlock> blocks;
     blocks.push_back(std::move(block));
     fetched.loader->Add(blocks, number);
@@ -73,9 +79,11 @@ class Fetching {
 
 FetchedEntries FetchEntries(Profile& merged, ReadMode mode) {
   constexpr int mostCopies = 3;
-  const std::vector<Subprofile> subprofiles = GetSubprofiles(merged);
+  std::vector<Subprofile> subprofiles = GetSubprofiles(merged);
+  const std::string deleted = RemoveDeletedSubprofiles(merged.GetContext(), subprofiles);
+  if (subprofiles.empty()) throw Error("$lang_messages.ERROR_NO_PROFILE_FITS", {deleted});
   for (int copies = mode == ReadMode::All ? 1 : 0; copies <= mostCopies; copies++) {
-    FetchedEntries fetched{.isNewCopy = copies > 0};
+    FetchedEntries fetched{.isNewCopy = copies > 0, .deleted = copies > 0 ? deleted : ""};
     fetched.loader = std::make_unique<DatabaseLoader>(merged, fetched.isNewCopy ? ReadMode::All : ReadMode::New);
     if (Fetching(merged.GetContext(), subprofiles, fetched).Run()) return fetched;
   }

@@ -11,6 +11,7 @@ struct FetchedEntries {
   uint64_t count = 0;
   bool isNewCopy = false;  // all entries were fetched, for a new database
   std::string missing;     // what could not be fetched, and why; "" when nothing is missing
+  std::string deleted;     // the subprofiles whose entries a new copy has no more
 };
 
 // Fetches what is new, or everything: with ReadMode::All, and when entries that are here have been removed there. A new

@@ -7,6 +7,7 @@
 #include "base/digests.h"
 #include "base/errors.h"
 #include "base/system_facts.h"
+#include "base/terminal_text.h"
 #include "config/messages.h"
 #include "config/process_state.h"
 #include "config/profile.h"
@@ -44,19 +45,26 @@ std::string GetStatement(uint64_t first, uint64_t end) {
 
 }  // namespace
 
-SubprofileRows::SubprofileRows(RunContext& ctx, const Subprofile& subprofile, uint64_t knownRows)
-    : ctx(ctx), subprofile(subprofile), nextRow(knownRows), rowsAtOnce(mostRowsAtOnce) {
+// The last known row is asked for again: it tells whether the others are still there.
+SubprofileRows::SubprofileRows(RunContext& ctx, const Subprofile& subprofile, const SubprofileMark& known)
+    : ctx(ctx),
+      subprofile(subprofile),
+      known(known),
+      nextRow(std::max<uint64_t>(known.rows, 1) - 1),
+      rowsAtOnce(mostRowsAtOnce) {
   if (!subprofile.IsHere()) secret = GetSharedSecret(ctx);
 }
 
 // --- Requests
 
 void SubprofileRows::Ask() {
-  Request& request = underWay.emplace_back(Request{.first = nextRow, .end = nextRow + rowsAtOnce});
-  nextRow = request.end;
+  const uint64_t first = std::exchange(nextRow, nextRow + rowsAtOnce);
+  Start(underWay.emplace_back(Request{first, nextRow, GetStatement(first, nextRow)}));
+}
+
+void SubprofileRows::Start(Request& request) {
   if (subprofile.IsHere()) return;  // it is answered when its turn comes
-  request.target =
-      "/ksqlquery?p=" + subprofile.profile + "&q=" + ReplaceAll(GetStatement(request.first, request.end), " ", "%20");
+  request.target = "/ksqlquery?p=" + subprofile.profile + "&q=" + ReplaceAll(request.statement, " ", "%20");
   Send(request);
 }
 
@@ -148,7 +156,7 @@ std::string SubprofileRows::Receive(Request& request, const LineSink& take) {
 
 std::string SubprofileRows::Answer(Request& request, const LineSink& take) {
   if (!subprofile.IsHere()) return Receive(request, take);
-  return PrintQuery(FindSubprofile(ctx, subprofile), GetStatement(request.first, request.end), take);
+  return PrintQuery(FindSubprofile(ctx, subprofile), request.statement, take);
 }
 
 SubprofileRows::Piece SubprofileRows::ReadPiece(MergedEntries& entries) {
@@ -160,17 +168,37 @@ SubprofileRows::Piece SubprofileRows::ReadPiece(MergedEntries& entries) {
 
   uint64_t rows = 0;
   bool hasHeader = false;
-  Piece piece;
+  std::string lastLine;
+  Piece piece{.hasKnownRows = request.first >= known.rows};
   piece.numbering = Answer(request, [&](std::string_view line) {
     if (!std::exchange(hasHeader, true)) return entries.TakeHeader(ctx, line);
+    lastLine = line;
+    const uint64_t row = request.first + rows++;
+    if (row < known.rows) {
+      piece.hasKnownRows = known.lastRow.empty() || ComputeMD5HexOfString(line) == known.lastRow;
+      return;
+    }
     entries.TakeRow(line);
-    if (entries.GetLastRow() != request.first + ++rows) throw PlainError("Log entries are missing or came twice.");
+    if (entries.GetLastRow() != row + 1) throw PlainError("Log entries are missing or came twice.");
   });
   if (!hasHeader) throw Error("$lang_messages.ERROR_SUBPROFILE_VERSION");
+  if (rows > 0) piece.lastRow = ComputeMD5HexOfString(lastLine);
   // Answers that are under way tell of a later moment. What was added meanwhile comes with the next update.
   piece.isLast = rows < request.end - request.first;
   hasMany = !piece.isLast;
   return piece;
+}
+
+uint64_t SubprofileRows::CountRows() {
+  Request request{.statement = "select max(loadorder) from main_table"};
+  std::string number;
+  try {
+    Start(request);
+    Answer(request, [&](std::string_view line) { number = line; });
+  } catch (const Error& error) {
+    throw Error("$lang_messages.ERROR_SUBPROFILE", {subprofile.GetName(), GetErrorText(ctx, error)});
+  }
+  return strtoull(number.c_str(), nullptr, 10);  // 0 when it has none
 }
 
 SubprofileRows::Piece SubprofileRows::Read(MergedEntries& entries) {

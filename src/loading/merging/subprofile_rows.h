@@ -13,21 +13,27 @@
 class SubprofileRows {
  public:
   // Those behind the first rows, which are known.
-  SubprofileRows(RunContext& ctx, const Subprofile& subprofile, uint64_t knownRows);
+  SubprofileRows(RunContext& ctx, const Subprofile& subprofile, const SubprofileMark& known);
+
+  // How many it has at present, with those that are known.
+  uint64_t CountRows();
 
   struct Piece {
-    std::string numbering;  // of its rows, see SQLDatabase::ReadRowNumbering
-    bool isLast;            // the subprofile has no more at present
+    std::string numbering;     // of its rows, see SQLDatabase::ReadRowNumbering
+    bool hasKnownRows = true;  // not when others have taken their place, as from a backup
+    std::string lastRow;       // a digest; "" when no row has come
+    bool isLast = false;       // the subprofile has no more at present
   };
   // After an error neither this object nor the entries are of any more use.
   Piece Read(MergedEntries& entries);
 
  private:
   struct Request {
-    uint64_t first, end;  // of the rows, from 0
-    std::string target;
-    std::string proof;
-    std::unique_ptr<PISocket> socket;
+    uint64_t first = 0, end = 0;  // of the rows, from 0
+    std::string statement;
+    std::string target{};
+    std::string proof{};
+    std::unique_ptr<PISocket> socket{};
   };
   struct AnswerHead {
     std::string status;  // "200 OK"
@@ -36,6 +42,7 @@ class SubprofileRows {
   };
 
   void Ask();
+  void Start(Request& request);
   void Send(Request& request);
   AnswerHead ReadHead(PISocket& socket);
   AnswerHead WaitForAnswer(Request& request);
@@ -46,6 +53,7 @@ class SubprofileRows {
 
   RunContext& ctx;
   const Subprofile subprofile;
+  const SubprofileMark known;
   std::string secret;
   uint64_t nextRow;  // to ask for
   uint64_t rowsAtOnce;

@@ -37,6 +37,16 @@ std::vector<Subprofile> GetSubprofiles(const Profile& merged) {
   return subprofiles;
 }
 
+std::string RemoveDeletedSubprofiles(RunContext& ctx, std::vector<Subprofile>& subprofiles) {
+  std::string deleted;
+  std::erase_if(subprofiles, [&](const Subprofile& subprofile) {
+    const bool isDeleted = subprofile.IsHere() && !ctx.processState.profiles->FindSubnode(subprofile.profile);
+    if (isDeleted) deleted += (deleted.empty() ? "" : ", ") + subprofile.profile;
+    return isDeleted;
+  });
+  return deleted;
+}
+
 Subprofile ParseSubprofile(std::string_view text) {
   const size_t divider = text.rfind('/');
   if (divider == text.npos) return {.profile = std::string(text)};
@@ -86,7 +96,8 @@ std::vector<SubprofileMark> ReadMarks(Profile& merged, const std::vector<Subprof
     const auto found = std::ranges::find(subprofiles, OptionText(node, "name"), &Subprofile::GetName);
     if (found == subprofiles.end()) return {};
     marks[static_cast<size_t>(found - subprofiles.begin())] = {std::string(OptionText(node, "numbering")),
-                                                               node->FindSubnode("rows")->GetUint64Value()};
+                                                               node->FindSubnode("rows")->GetUint64Value(),
+                                                               std::string(OptionText(node, "last_row"))};
   }
   return marks;
 }
@@ -100,5 +111,6 @@ void SetMarks(Profile& merged, const std::vector<Subprofile>& subprofiles, const
     SetNodeString(info, path + "name", subprofiles[i].GetName());
     SetNodeString(info, path + "numbering", marks[i].numbering);
     SetNodeInt(info, path + "rows", static_cast<int64_t>(marks[i].rows));
+    SetNodeString(info, path + "last_row", marks[i].lastRow);
   }
 }

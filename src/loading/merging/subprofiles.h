@@ -26,6 +26,8 @@ struct Subprofile {
 
 // Those of a merged profile, checked.
 std::vector<Subprofile> GetSubprofiles(const Profile& merged);
+// Takes out those of this installation that are no more. Returns their names, with commas in between.
+std::string RemoveDeletedSubprofiles(RunContext& ctx, std::vector<Subprofile>& subprofiles);
 // From texts such as "site_a", "10.0.0.2:8988/site_b" and "https://logs.example.com/site_c".
 Subprofile ParseSubprofile(std::string_view text);
 // Raises when one is named twice, or makes no sense.
@@ -38,6 +40,7 @@ void SetSubprofiles(ConfigNode* merged, const std::vector<Subprofile>& subprofil
 struct SubprofileMark {
   std::string numbering;  // of its rows, see SQLDatabase::ReadRowNumbering
   uint64_t rows = 0;      // its first ones
+  std::string lastRow;    // a digest of the last one of these; "" when it is not known
 };
 
 // Those of the database, in the order of the subprofiles. They stand in info.cfg, so that they count together with the

@@ -12,6 +12,8 @@
 
 #include "base/errors.h"
 #include "base/system_facts.h"
+#include "base/terminal_text.h"
+#include "config/ipc_files.h"
 #include "config/messages.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
@@ -30,6 +32,14 @@ uint16_t ReadPort(const std::string& text) {
   return static_cast<uint16_t>(std::stoi(text));
 }
 
+// For whoever has started the server: he waits for the second file.
+void NotePort(RunContext& ctx, uint16_t port) {
+  std::string name(OptionText(ctx.processState.volatileNode, "parsing_server_port_filename"));
+  if (name.empty()) name = "ManualParsingServerPort";
+  TryWriteIpcFile(name, std::to_string(port));
+  TryWriteIpcFile(name + ".done", "DONE");
+}
+
 // A feeder may be silent for long, but one whose machine is gone must not keep the others out.
 void NoticeLostMachine(int descriptor) {
   const int on = 1, secondsOfSilence = 30, secondsBetween = 10, attempts = 3;
@@ -45,8 +55,12 @@ ParsingServer::ParsingServer(RunContext& ctx) : ctx(ctx) {
   const std::string host = GetNodeString(ctx.processState.commandLine, "parsing_server_hostname");
   const std::string port = GetNodeString(ctx.processState.commandLine, "parsing_server_port");
   std::string reason;
-  listener = ListenDescriptor(host, ReadPort(port), reason);
+  unsigned next = ReadPort(port);
+  do {  // another server may have the port
+    listener = ListenDescriptor(host, static_cast<uint16_t>(next), reason);
+  } while (listener < 0 && errno == EADDRINUSE && ++next <= UINT16_MAX);
   if (listener < 0) throw Error("$lang_messages.ERROR_STARTING_PARSING_SERVER", {port, host, reason});
+  NotePort(ctx, GetAddress().port);
 }
 
 ParsingServer::~ParsingServer() {

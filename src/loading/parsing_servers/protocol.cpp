@@ -84,11 +84,3 @@ std::string ReceiveOk(PISocket& socket) {
 void ReceiveBytes(PISocket& socket, char* bytes, size_t size) {
   if (socket.ReadBytes(bytes, size) != size) RaiseLostPeer(socket);
 }
-
-std::string MakePlainLine(std::string_view message) {
-  constexpr size_t longestMessage = 500;
-  std::string line(message.substr(0, longestMessage));
-  std::ranges::replace_if(
-      line, [](unsigned char c) { return c < ' ' || c == 127; }, ' ');
-  return line;
-}

@@ -63,7 +63,3 @@ void RaiseComplaint(const std::string& line);
 std::string ReceiveOk(PISocket& socket);
 // Raises when not all came.
 void ReceiveBytes(PISocket& socket, char* bytes, size_t size);
-
-// Makes an error fit to be shown: it may repeat what a stranger has sent, who could fill the log or change the
-// terminal.
-std::string MakePlainLine(std::string_view message);

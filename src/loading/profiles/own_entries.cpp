@@ -1,8 +1,12 @@
 #include "loading/profiles/own_entries.h"
 
+#include <algorithm>
+
+#include "base/split_string.h"
 #include "config/cfg_writer.h"
 #include "config/config_node.h"
 #include "config/node_access.h"
+#include "config/process_state.h"
 
 namespace {
 
@@ -25,7 +29,37 @@ void AddToList(std::string& list, const Group& group, ConfigNode* entry) {
   list += (list.empty() ? "" : ", ") + std::string(group.path) + "." + entry->GetName();
 }
 
+// Log filters, reports and fields are told in another way, or by nobody: they come from the log format.
+void ListChangedOptionsBelow(ConfigNode* group, ConfigNode* newGroup, const std::string& path, std::string& changed) {
+  static constexpr std::string_view others[] = {"create_profile_wizard_info", "changed_by", "log.parsing_filters"};
+  for (ConfigNode* option : group->Subnodes()) {
+    const std::string name = path + option->GetName();
+    const auto isThis = [&](std::string_view other) { return other == name; };
+    if (std::ranges::any_of(groups, isThis, &Group::path) || std::ranges::any_of(others, isThis)) continue;
+    ConfigNode* newOption = newGroup ? newGroup->FindSubnode(option->GetName()) : nullptr;
+    if (option->GetSubnodeCount() > 0) {
+      ListChangedOptionsBelow(option, newOption, name + ".", changed);
+    } else if (option->GetText() != (newOption ? newOption->GetText() : "")) {
+      changed += (changed.empty() ? "" : ", ") + name + " (" + std::string(option->GetText()) + ")";
+    }
+  }
+}
+
 }  // namespace
+
+void KeepSettings(ConfigNode* oldProfile, ConfigNode* newProfile) {
+  ConfigNode* page = oldProfile->GetContext().processState.root->GetSubnodeByPath("pages.settings");
+  for (const std::string& path : SplitString(OptionText(page, "settings"), " ")) {
+    ConfigNode* option = oldProfile->GetSubnodeByPath(path);
+    if (option && option->GetSubnodeCount() == 0) SetNodeString(newProfile, path, option->GetText());
+  }
+}
+
+std::string ListChangedOptions(ConfigNode* oldProfile, ConfigNode* newProfile) {
+  std::string changed;
+  ListChangedOptionsBelow(oldProfile, newProfile, "", changed);
+  return changed;
+}
 
 void NoteFirstEntries(ConfigNode* profile) {
   for (const Group& group : groups) {

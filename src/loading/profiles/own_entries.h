@@ -10,6 +10,11 @@ class ConfigNode;
 // Notes in a new profile which of these it has from the beginning.
 void NoteFirstEntries(ConfigNode* profile);
 
+// Puts the options into the new profile that the page with its settings offers.
+void KeepSettings(ConfigNode* oldProfile, ConfigNode* newProfile);
+// The options that have another value than before, with that one in parentheses.
+std::string ListChangedOptions(ConfigNode* oldProfile, ConfigNode* newProfile);
+
 // Paths in a profile, with commas between them.
 struct OwnEntries {
   std::string kept;

@@ -11,8 +11,6 @@
 #include "config/process_state.h"
 #include "config/profile.h"
 #include "loading/profiles/column_values.h"
-#include "logs/entries/log_entries.h"
-#include "logs/entries/log_entry.h"
 #include "logs/entries/log_options.h"
 #include "logs/formats/format_codes.h"
 #include "logs/formats/format_detection.h"

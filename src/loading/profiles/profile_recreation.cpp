@@ -37,9 +37,13 @@ void RecreateProfileAction(RunContext& ctx) {
   state.profiles->DetachSubnode(profile);
   state.profile = nullptr;
   OwnEntries own;
+  std::string changedOptions;
   try {
-    CreateProfile(ctx, profile->GetName(), answers.get(),
-                  [&](ConfigNode* newProfile) { own = KeepOwnEntries(profile, newProfile); });
+    CreateProfile(ctx, profile->GetName(), answers.get(), [&](ConfigNode* newProfile) {
+      own = KeepOwnEntries(profile, newProfile);
+      KeepSettings(profile, newProfile);
+      changedOptions = ListChangedOptions(profile, newProfile);
+    });
   } catch (...) {
     state.profiles->InsertSubnode(profile, nullptr, nullptr, false);
     state.profile = profile;
@@ -48,4 +52,5 @@ void RecreateProfileAction(RunContext& ctx) {
   DeleteNode(profile);
   Tell(ctx, "$lang_admin.log.recreate_profile_kept", own.kept);
   Tell(ctx, "$lang_admin.log.recreate_profile_replaced", own.replaced);
+  Tell(ctx, "$lang_admin.log.recreate_profile_defaults", changedOptions);
 }

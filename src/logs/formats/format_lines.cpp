@@ -127,7 +127,7 @@ class HeaderLine {
       : ctx(fields.ctx),
         fields(fields),
         format(fields.profile->GetSubnodeByPath("log.format", IfMissing::Create)),
-        line(ToUTF8(line, converted)),
+        line(line),
         kind(kind),
         isTable(kind.name.starts_with("CSV")),
         valuesTell(isTable && format->FindSubnode("date_column") && format->FindSubnode("time_column")),
@@ -167,7 +167,7 @@ class HeaderLine {
     SkipToNames();
     for (int column = 1; !rest.empty(); column++) {
       const string_view heading = TakeName();
-      const std::string name = Number(plainNames, MakeLogFieldName(heading), "_");
+      const std::string name = Number(plainNames, NameOf(heading), "_");
       const Column* known = FindTypedColumn(heading);
       LogFieldLayout layout = known ? known->layout : flat;
       layout.index = column;
@@ -297,7 +297,7 @@ class HeaderLine {
 
   // As the values of the first lines have told when the profile was made.
   void AddColumnByValues(string_view heading, int column) {
-    const std::string name = Number(plainNames, MakeLogFieldName(heading), "_");
+    const std::string name = Number(plainNames, NameOf(heading), "_");
     if (name == OptionText(format, "time_column")) return AddTimeColumn(column);
     if (name == OptionText(format, "date_column")) return AddDateColumn(column);
     if (const Column* known = FindTypedColumn(heading)) {
@@ -320,7 +320,7 @@ class HeaderLine {
 
   bool IsColumnOf(const char* option, string_view name) {
     const string_view field = isTable ? OptionText(format, option) : string_view();
-    return !field.empty() && field == MakeLogFieldName(name);
+    return !field.empty() && field == NameOf(name);
   }
 
   void AddTimeColumn(int column) { Add("time", "time", timeLayout, column); }
@@ -352,16 +352,26 @@ class HeaderLine {
     return numbered;
   }
 
+  // Of a heading in Latin-1 earlier versions took the bytes as they are: profiles that have such a field keep it.
+  std::string NameOf(string_view heading) {
+    const std::string ofBytes = MakeLogFieldName(heading);
+    if (fields.profile->HasSubnode("log.fields." + ofBytes)) return ofBytes;
+    std::string converted;
+    return MakeLogFieldName(ToUTF8(heading, converted));
+  }
+
   // Its columns may be called anything.
   void AddColumnOfTable(string_view heading, const char* type, const LogFieldLayout& layout) {
-    const std::string name = MakeLogFieldName(heading);
+    std::string converted;
+    const std::string name = NameOf(heading);
     if (countingFields.contains(name)) {
       names.insert(name);
       headings.emplace(heading);
     }
     const std::string own = valuesTell && HoldsDates(type) ? name : Number(names, name, "_");
     const bool isCopy = own != name;
-    fields.AddLogField(own, isCopy ? "flat" : type, layout, Number(headings, std::string(heading), " "));
+    fields.AddLogField(own, isCopy ? "flat" : type, layout,
+                       Number(headings, std::string(ToUTF8(heading, converted)), " "));
   }
 
   void AddRequest(const RequestColumn& request, int column) {
@@ -395,7 +405,6 @@ class HeaderLine {
   RunContext& ctx;
   FormatFields& fields;
   ConfigNode* format;
-  std::string converted;  // where the line was no UTF-8
   string_view line;
   const LineKind& kind;
   const bool isTable;         // of any origin

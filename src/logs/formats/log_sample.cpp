@@ -63,7 +63,7 @@ LogSample ReadLogSample(ConfigNode* sources, size_t lineCount) {
   }
   if (sample.files.empty()) {
     CheckMissingLogSources(ctx);
-    if (!hasFile) throw Error("$lang_messages.ERROR_NO_DATA_IN_LOG_SOURCE", {source->GetReadingMessage()});
+    if (!hasFile) throw MakeNoDataError(*source);
   }
   return sample;
 }

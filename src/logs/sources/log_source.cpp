@@ -71,6 +71,11 @@ void CheckMissingLogSources(RunContext& ctx) {
   throw Error("$lang_messages.ERROR_LOG_SOURCES_MISSING", {reasons});
 }
 
+Error MakeNoDataError(LogSource& source) {
+  const std::string message = source.GetReadingMessage();
+  return Error("$lang_messages.ERROR_NO_DATA_IN_LOG_SOURCE", {message.empty() ? "" : " (" + message + ")"});
+}
+
 std::vector<sstring> GetReadingSteps(const Profile& profile) {
   ConfigNode* node = profile.GetNode()->GetSubnodeByPath("log.source", IfMissing::Raise);
   size_t count = GetEnabledEntries(node).size();

@@ -107,5 +107,7 @@ std::vector<sstring> GetReadingSteps(const Profile& profile);
 void ReportMissingLogData(RunContext& ctx, const char* message, std::initializer_list<std::string_view> parameters);
 // At the end of a run, when the rest is stored: raises when some log data was missing.
 void CheckMissingLogSources(RunContext& ctx);
+// What a run says that needs log data and found none in the source.
+Error MakeNoDataError(LogSource& source);
 // The source that one entry of such a group describes.
 std::unique_ptr<LogSource> CreateLogSource(ConfigNode* entry, ReadMode mode);

@@ -47,9 +47,9 @@ std::string SQLConnection::GetColumnNames(const std::vector<SQLColumn>& columns)
 static const char* GetTablesQuery(SQLServerType type) {
   switch (type) {
     case SQLServerType::MSSQL:
-      return "select table_name from information_schema.tables where table_type = 'BASE TABLE'";
+      return "select table_name from information_schema.tables";
     case SQLServerType::Oracle:
-      return "select table_name from user_tables";
+      return "select table_name from user_tables union all select view_name from user_views";
     default:
       return "show tables";
   }

@@ -20,6 +20,10 @@ std::string SQLServer::GetFullTableName(std::string_view name) const {
   return ToLowerASCII(tablePrefix + std::string(name) + tableSuffix);
 }
 
+size_t SQLServer::GetLongestName() const {
+  return type == SQLServerType::Oracle ? 30 : 64;
+}
+
 static SQLServer ReadServer(RunContext& ctx, std::string_view profileName,
                             const std::function<std::string(const std::string& option)>& get) {
   auto need = [&](const char* option) {

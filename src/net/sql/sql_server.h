@@ -30,6 +30,8 @@ struct SQLServer {
   std::string GetName() const;
   // With prefix and suffix, without quotes; in small letters, because some servers know no others.
   std::string GetFullTableName(std::string_view name) const;
+  // How long the name of a table, column or index can be.
+  size_t GetLongestName() const;
   // A name of a table, column or database as it stands in a statement: in quotes where the server needs them.
   std::string QuoteName(std::string_view name) const;
 };

@@ -41,14 +41,15 @@ std::string GetFileRefURL(RunContext& ctx, std::string_view reference) {
     throw Error("$lang_messages.ERROR_UNKNOWN_FILEREF_FILE", {reference});
   }
   const std::string directory(OptionText(ctx.processState.volatileNode, "report_directory"));
-  // Browsers keep a file as long as its address stays the same.
   if (directory.empty()) {
-    return processSwitches.cgiMode ? std::string(cgiFileMark) + file
-                                   : file + "?" + std::to_string(GetModificationTime(source));
+    const std::string prefix = GetOption(ctx, "server.static_url_prefix", "");
+    if (prefix.empty() && processSwitches.cgiMode) return std::string(cgiFileMark) + file;
+    // Browsers keep a file as long as its address stays the same.
+    return prefix + file + "?" + std::to_string(GetModificationTime(source));
   }
   const std::string copy = directory + "/" + file;
   if (GetModificationTime(copy) < GetModificationTime(source)) {
-    CreateParentDirectories(copy);
+    CreateParentDirectoriesIn(directory, file);
     CopyFile(source, copy);
   }
   const bool isForMail = OptionBool(ctx.processState.volatileNode, "generate_mime_files", false);

@@ -13,6 +13,7 @@
 #include "config/process_state.h"
 #include "config/rights.h"
 #include "reports/mail/mail_message.h"
+#include "reports/mail/mail_sending.h"
 #include "reports/mail/report_mail.h"
 #include "reports/mail/smtp_client.h"
 #include "script/interp/builtin.h"

@@ -1,10 +1,15 @@
 #include "reports/mail/mail_sending.h"
 
 #include "base/errors.h"
+#include "base/system_facts.h"
+#include "config/ipc_files.h"
+#include "config/messages.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "config/run_context.h"
 #include "net/host_names.h"
+#include "reports/mail/waiting_mails.h"
+#include "tasks/safe_points.h"
 
 static std::string FindSender(RunContext& ctx, const MailServer& server) {
   for (const char* option : {"network.action_return_address", "network.actions_return_address",
@@ -23,6 +28,36 @@ MailServer FindMailServer(RunContext& ctx) {
   if (address.empty()) address = GetOption(ctx, "network.smtp_server_hostname", "");
   if (address.empty()) throw Error("$lang_messages.ERROR_NO_SMTP_SERVER_ACTION");
   return GetMailServer(ctx, address);
+}
+
+// Names the mail server for which somebody has waited in vain, until it answers again.
+static constexpr const char* serverAway = "MailServerAway";
+
+static void Wait(RunContext& ctx, std::chrono::seconds pause) {
+  for (std::chrono::seconds left = pause; left.count() > 0; left--) {
+    LookForTaskRequests(ctx.taskId);
+    StopIfCancelled();
+    SleepMilliseconds(1000);
+  }
+}
+
+void SendSMTPMessage(RunContext& ctx, const MailServer& server, std::string_view sender, std::string_view recipients,
+                     std::string_view message, std::span<const std::chrono::seconds> pauses) {
+  MailDelivery delivery(server, sender, recipients, message);
+  if (!pauses.empty() && SendForJob(ctx, delivery)) return;
+
+  const std::string place = GetPlace(server);
+  const bool wasAway = ReadIpcFile(serverAway) == place + "\n";
+  if (wasAway) pauses = {};
+  const bool mayWait = !pauses.empty();
+  for (bool isDone = delivery.Attempt(ctx); !isDone && !pauses.empty(); pauses = pauses.subspan(1)) {
+    ReportWarning(ctx, "$lang_messages.MSG_MAIL_WAITS", {std::to_string(pauses[0].count()), delivery.DescribeDelay()});
+    Wait(ctx, pauses[0]);
+    isDone = delivery.Attempt(ctx);
+  }
+  if (mayWait && delivery.IsServerAway()) TryWriteIpcFile(serverAway, place);
+  if (wasAway && !delivery.IsServerAway()) DeleteIpcFile(serverAway);
+  delivery.Finish();
 }
 
 void SendMail(RunContext& ctx, MailContent mail, std::span<const std::chrono::seconds> pauses) {

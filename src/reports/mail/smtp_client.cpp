@@ -10,6 +10,7 @@
 #include "base/files.h"
 #include "base/split_string.h"
 #include "base/system_facts.h"
+#include "base/terminal_text.h"
 #include "config/ipc_files.h"
 #include "config/messages.h"
 #include "config/node_access.h"
@@ -52,17 +53,17 @@ std::string CheckAddress(std::string_view address) {
 struct TryLater : Error {
   using Error::Error;
 };
-
-std::string GetPlace(const MailServer& server) {
-  return server.host + ":" + std::to_string(server.port);
-}
+// The same when the server does not answer at all.
+struct ServerAway : TryLater {
+  using TryLater::TryLater;
+};
 
 class SmtpConnection {
  public:
   SmtpConnection(const MailServer& server) : server(server) {
     socket = ConnectUnixSocket(server.host, server.port, false);
     if (socket->failed) {
-      throw TryLater("$lang_messages.ERROR_SMTP_SERVER_REFUSED_CONNECTION", {GetPlace(server)});
+      throw ServerAway("$lang_messages.ERROR_SMTP_SERVER_REFUSED_CONNECTION", {GetPlace(server)});
     }
     socket->ExpectPace();
     clientName = DescribeClient(*socket);
@@ -77,14 +78,11 @@ class SmtpConnection {
     if (!server.username.empty()) SignIn();
   }
 
-  // Returns the answer; nothing is checked.
-  std::string Ask(const std::string& command) {
-    socket->WriteString(command + "\r\n");
-    return ReadAnswer();
-  }
+  // Returns the answer, as it can be shown; nothing is checked.
+  std::string Ask(const std::string& command) { return MakePlainLine(AskForAll(command)); }
   void Expect(std::string_view code, const std::string& answer) {
     if (answer.starts_with(code)) return;
-    const TryLater refusal("$lang_messages.ERROR_MAIL_REFUSED", {GetPlace(server), answer});
+    const TryLater refusal("$lang_messages.ERROR_MAIL_REFUSED", {GetPlace(server), MakePlainLine(answer)});
     if (answer.starts_with('4')) throw refusal;
     throw Error(refusal);
   }
@@ -109,17 +107,21 @@ class SmtpConnection {
   std::string clientName;
 
  private:
+  std::string AskForAll(const std::string& command) {
+    socket->WriteString(command + "\r\n");
+    return ReadAnswer();
+  }
   std::string ReadAnswer() {
     const std::string answer = ReadFTPResponse(*socket);
     if (answer.empty()) throw MakeLoss();
     return answer;
   }
-  TryLater MakeLoss() {
-    return TryLater("$lang_messages.ERROR_CONNECTION_LOST", {GetPlace(server), socket->DescribeEnd()});
+  ServerAway MakeLoss() {
+    return ServerAway("$lang_messages.ERROR_CONNECTION_LOST", {GetPlace(server), socket->DescribeEnd()});
   }
 
   void Greet() {
-    std::string answer = Ask("EHLO " + clientName);
+    std::string answer = AskForAll("EHLO " + clientName);
     offers.clear();
     if (answer.starts_with('5')) answer = Ask("HELO " + clientName);  // an old server, which offers nothing
     Expect("250", answer);
@@ -166,10 +168,10 @@ class SmtpConnection {
       const std::string nul(1, '\0');
       answer = AskSecretly("AUTH PLAIN " + EncodeBase64(nul + server.username + nul + server.password));
     } else {
-      throw Error("$lang_messages.ERROR_MAIL_NO_LOGIN", {GetPlace(server), *offer});
+      throw Error("$lang_messages.ERROR_MAIL_NO_LOGIN", {GetPlace(server), MakePlainLine(*offer)});
     }
     if (!answer.starts_with("235")) {
-      throw Error("$lang_messages.ERROR_MAIL_LOGIN", {GetPlace(server), server.username, answer});
+      throw Error("$lang_messages.ERROR_MAIL_LOGIN", {GetPlace(server), server.username, MakePlainLine(answer)});
     }
   }
 
@@ -179,85 +181,9 @@ class SmtpConnection {
   std::vector<std::string> offers;
 };
 
-// Names the mail server for which somebody has waited in vain, until it answers again.
-constexpr const char* serverAway = "MailServerAway";
-
 void AddToList(std::string& list, const std::string& entry) {
   list += (list.empty() ? "" : ", ") + entry;
 }
-
-// A mail on its way to several people.
-class Delivery {
- public:
-  Delivery(RunContext& ctx, const MailServer& server, std::string sender, std::vector<std::string> recipients,
-           std::string_view message)
-      : ctx(ctx), server(server), sender(std::move(sender)), waiting(std::move(recipients)), message(message) {}
-
-  // False when somebody must still wait for it.
-  bool Attempt() {
-    postponed.clear();
-    problem.clear();
-    try {
-      OfferToAllWhoWait();
-    } catch (const TryLater& error) {
-      problem = GetErrorText(ctx, error);
-    }
-    return waiting.empty();
-  }
-
-  // Whether the last attempt got no answer for those who wait.
-  bool IsServerAway() const { return !problem.empty(); }
-  // Why somebody must wait.
-  const std::string& DescribeDelay() const { return problem.empty() ? postponed : problem; }
-
-  // Raises when somebody did not get the mail.
-  void Finish() {
-    if (!problem.empty() && delivered.empty() && refused.empty()) throw PlainError(problem);
-    if (!problem.empty()) {
-      for (const std::string& address : waiting) AddToList(refused, address + " (" + problem + ")");
-    }
-    if (!postponed.empty()) AddToList(refused, postponed);
-    if (refused.empty()) return;
-    const std::string name = GetPlace(server);
-    if (delivered.empty()) throw Error("$lang_messages.ERROR_MAIL_RECIPIENTS", {name, refused});
-    throw Error("$lang_messages.ERROR_MAIL_SOME_RECIPIENTS", {name, refused, delivered});
-  }
-
- private:
-  void OfferToAllWhoWait() {
-    SmtpConnection connection(server);
-    connection.Expect("250", connection.Ask("MAIL FROM:<" + std::string(GetBareAddress(sender)) + ">"));
-    std::vector<std::string> accepted, later;
-    std::string refusals, postponements;
-    for (const std::string& address : waiting) {
-      const std::string answer = connection.Ask("RCPT TO:<" + address + ">");
-      if (answer.starts_with("25")) {
-        accepted.push_back(address);
-      } else if (answer.starts_with('4')) {
-        later.push_back(address);
-        AddToList(postponements, address + " (" + answer + ")");
-      } else {
-        AddToList(refusals, address + " (" + answer + ")");
-      }
-    }
-    if (!refusals.empty()) AddToList(refused, refusals);
-    waiting = accepted;
-    waiting.insert(waiting.end(), later.begin(), later.end());
-    if (!accepted.empty()) connection.SendText(CompleteMail(message, sender, connection.clientName));
-    for (const std::string& address : accepted) AddToList(delivered, address);
-    waiting = later;
-    postponed = postponements;
-    connection.Quit();
-  }
-
-  RunContext& ctx;
-  const MailServer& server;
-  const std::string sender;
-  std::vector<std::string> waiting;
-  const std::string_view message;
-  std::string delivered, refused, postponed;  // for people, the last two with the server's words
-  std::string problem;                        // that kept the last attempt from all who wait
-};
 
 }  // namespace
 
@@ -279,29 +205,97 @@ MailServer GetMailServer(RunContext& ctx, std::string_view address) {
   return server;
 }
 
-void SendSMTPMessage(RunContext& ctx, const MailServer& server, std::string_view sender, std::string_view recipients,
-                     std::string_view message, std::span<const std::chrono::seconds> pauses) {
+std::string GetPlace(const MailServer& server) {
+  return server.host + ":" + std::to_string(server.port);
+}
+
+MailDelivery::MailDelivery(MailServer itsServer, std::string_view itsSender, std::string_view recipients,
+                           std::string_view itsMessage)
+    : server(std::move(itsServer)), sender(itsSender), message(itsMessage) {
   CheckAddress(sender);
-  std::vector<std::string> addresses;
-  for (const std::string& address : SplitAddresses(recipients)) addresses.push_back(CheckAddress(address));
-  if (addresses.empty()) throw Error("$lang_messages.ERROR_MAIL_ADDRESS", {recipients});
+  for (const std::string& address : SplitAddresses(recipients)) waiting.push_back(CheckAddress(address));
+  if (waiting.empty()) throw Error("$lang_messages.ERROR_MAIL_ADDRESS", {recipients});
+}
 
-  const std::string place = GetPlace(server);
-  const bool wasAway = ReadIpcFile(serverAway) == place + "\n";
-  if (wasAway) pauses = {};
-  const bool mayWait = !pauses.empty();
-
-  Delivery delivery(ctx, server, std::string(sender), std::move(addresses), message);
-  for (bool isDone = delivery.Attempt(); !isDone && !pauses.empty(); pauses = pauses.subspan(1)) {
-    ReportWarning(ctx, "$lang_messages.MSG_MAIL_WAITS", {std::to_string(pauses[0].count()), delivery.DescribeDelay()});
-    for (std::chrono::seconds left = pauses[0]; left.count() > 0; left--) {
-      LookForTaskRequests(ctx.taskId);
-      StopIfCancelled();
-      SleepMilliseconds(1000);
-    }
-    isDone = delivery.Attempt();
+bool MailDelivery::Attempt(RunContext& ctx) {
+  postponed.clear();
+  problem.clear();
+  isServerAway = false;
+  try {
+    OfferToAllWhoWait();
+  } catch (const TryLater& error) {
+    isServerAway = dynamic_cast<const ServerAway*>(&error) != nullptr;
+    problem = GetErrorText(ctx, error);
   }
-  if (mayWait && delivery.IsServerAway()) TryWriteIpcFile(serverAway, place);
-  if (wasAway && !delivery.IsServerAway()) DeleteIpcFile(serverAway);
-  delivery.Finish();
+  return waiting.empty();
+}
+
+void MailDelivery::PutOff(std::string_view reason) {
+  postponed.clear();
+  problem = reason;
+  isServerAway = true;
+}
+
+void MailDelivery::Save(ConfigNode* node) const {
+  std::string recipients;
+  for (const std::string& address : waiting) AddToList(recipients, address);
+  SetNodeString(node, "server", GetPlace(server));
+  SetNodeString(node, "sender", sender);
+  SetNodeString(node, "message", message);
+  SetNodeString(node, "waiting", recipients);
+  SetNodeString(node, "delivered", delivered);
+  SetNodeString(node, "refused", refused);
+  SetNodeString(node, "postponed", postponed);
+  SetNodeString(node, "problem", problem);
+  SetNodeBool(node, "is_server_away", isServerAway);
+}
+
+MailDelivery MailDelivery::Load(RunContext& ctx, ConfigNode* node) {
+  const auto value = [&](const char* name) { return std::string(OptionText(node, name)); };
+  MailDelivery delivery(GetMailServer(ctx, value("server")), value("sender"), value("waiting"), value("message"));
+  delivery.delivered = value("delivered");
+  delivery.refused = value("refused");
+  delivery.postponed = value("postponed");
+  delivery.problem = value("problem");
+  delivery.isServerAway = OptionBool(node, "is_server_away", false);
+  return delivery;
+}
+
+void MailDelivery::Finish() const {
+  if (!problem.empty() && delivered.empty() && refused.empty()) throw PlainError(problem);
+  std::string without = refused;
+  if (!problem.empty()) {
+    for (const std::string& address : waiting) AddToList(without, address + " (" + problem + ")");
+  }
+  if (!postponed.empty()) AddToList(without, postponed);
+  if (without.empty()) return;
+  const std::string place = GetPlace(server);
+  if (delivered.empty()) throw Error("$lang_messages.ERROR_MAIL_RECIPIENTS", {place, without});
+  throw Error("$lang_messages.ERROR_MAIL_SOME_RECIPIENTS", {place, without, delivered});
+}
+
+void MailDelivery::OfferToAllWhoWait() {
+  SmtpConnection connection(server);
+  connection.Expect("250", connection.Ask("MAIL FROM:<" + std::string(GetBareAddress(sender)) + ">"));
+  std::vector<std::string> accepted, later;
+  std::string refusals, postponements;
+  for (const std::string& address : waiting) {
+    const std::string answer = connection.Ask("RCPT TO:<" + address + ">");
+    if (answer.starts_with("25")) {
+      accepted.push_back(address);
+    } else if (answer.starts_with('4')) {
+      later.push_back(address);
+      AddToList(postponements, address + " (" + answer + ")");
+    } else {
+      AddToList(refusals, address + " (" + answer + ")");
+    }
+  }
+  if (!refusals.empty()) AddToList(refused, refusals);
+  waiting = accepted;
+  waiting.insert(waiting.end(), later.begin(), later.end());
+  if (!accepted.empty()) connection.SendText(CompleteMail(message, sender, connection.clientName));
+  for (const std::string& address : accepted) AddToList(delivered, address);
+  waiting = later;
+  postponed = postponements;
+  connection.Quit();
 }

@@ -1,11 +1,11 @@
 #pragma once
 
-#include <chrono>
 #include <cstdint>
-#include <span>
 #include <string>
 #include <string_view>
+#include <vector>
 
+class ConfigNode;
 class RunContext;
 
 struct MailServer {
@@ -20,10 +20,42 @@ struct MailServer {
 // The server of an address such as "mail.example.com:587", with the login and the security of the preferences.
 MailServer GetMailServer(RunContext& ctx, std::string_view address);
 
-// Sends a mail, completed by CompleteMail, to all addresses of a list. Those that the server refuses do not keep it
-// from the others. Many servers let a stranger try again before they take his mail: for those who must wait, and when
-// there is no connection, another attempt follows after each of the pauses. But nobody waits for a server for which
-// somebody has waited in vain before: a job may have a mail for each of many profiles. Raises at the end when somebody
-// did not get the mail, with the server's words.
-void SendSMTPMessage(RunContext& ctx, const MailServer& server, std::string_view sender, std::string_view recipients,
-                     std::string_view message, std::span<const std::chrono::seconds> pauses = {});
+// "mail.example.com:587"
+std::string GetPlace(const MailServer& server);
+
+// A mail on its way to several people. Those whom the server refuses do not keep it from the others.
+class MailDelivery {
+ public:
+  // The message is completed by CompleteMail. Raises when somebody has no mail address.
+  MailDelivery(MailServer server, std::string_view sender, std::string_view recipients, std::string_view message);
+
+  // False when somebody must still wait for it: many servers let a stranger try again before they take his mail.
+  bool Attempt(RunContext& ctx);
+  // In place of an attempt, when the server is known to be away.
+  void PutOff(std::string_view reason);
+  // Whether the server did not answer. Then other mails have to wait for it, too.
+  bool IsServerAway() const { return isServerAway; }
+  // Why somebody must wait.
+  const std::string& DescribeDelay() const { return problem.empty() ? postponed : problem; }
+
+  // Puts all that another process needs to go on below the node; the login it finds itself.
+  void Save(ConfigNode* node) const;
+  static MailDelivery Load(RunContext& ctx, ConfigNode* node);
+
+  // Raises when somebody did not get the mail, with the server's words.
+  void Finish() const;
+
+  const MailServer& GetServer() const { return server; }
+  const std::string& GetDelivered() const { return delivered; }  // who has got the mail
+
+ private:
+  void OfferToAllWhoWait();
+
+  const MailServer server;
+  const std::string sender;
+  const std::string message;
+  std::vector<std::string> waiting;
+  std::string delivered, refused, postponed;  // for people, the last two with the server's words
+  std::string problem;                        // that kept the last attempt from all who wait
+  bool isServerAway = false;
+};

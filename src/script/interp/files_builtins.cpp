@@ -81,9 +81,16 @@ static Value DeleteFile(Call& call) {
   return {};
 }
 
+// What takes a stream, such as /dev/stdout, gets the bytes and stays.
 static Value MoveFile(Call& call) {
-  std::string_view source = call.Text(0);
-  RenameFileRetry(std::string(source), std::string(call.Text(1)));
+  const sstring source = std::string(call.Text(0));
+  const sstring target = std::string(call.Text(1));
+  if (target.starts_with("/dev/")) {
+    CopyFile(source, target);
+    DeleteFileRetry(source);
+  } else {
+    RenameFileRetry(source, target);
+  }
   return {};
 }
 

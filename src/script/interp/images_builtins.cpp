@@ -16,6 +16,7 @@
 #include "config/installation.h"
 #include "config/node_access.h"
 #include "config/permissions.h"
+#include "config/process_state.h"
 #include "script/interp/builtin.h"
 #include "script/interp/handle_table.h"
 #include "script/interp/image_argument.h"
@@ -185,34 +186,39 @@ static Value ReadImage(Call& call) {
                    path + "'");
 }
 
-static Value WriteImage(Call& call) {
-  RunContext& ctx = call.ctx;
-  gdImage* image = Image(call, 0);
-  sstring path = std::string(call.Text(1));
-  std::string format(call.Text(2));
-  bool gif = strcasecmp(format.c_str(), "gif") == 0;
-  bool png = strcasecmp(format.c_str(), "png") == 0;
-
-  CreateParentDirectories(path, PermissionsOption(ctx, "security.server_directory_permissions"));
-  ScopedFile file(path, gif || png ? "wb" : "ab");  // with an unknown format, a file that is there stays whole
-  if (!gif && !png) throw PlainError("Unknown format in write_image_to_disk(): '" + format + "'");
-  const ImagePointer small = CopyWithPalette(image);
-  (gif ? gdImageGif : gdImagePng)(small ? small.get() : image, file);
-  file.Close();
-  Images().Remove(call.Int(0));
-  return {};
-}
-
-std::string TakeImageAsPng(Call& call, size_t argument) {
+static std::string TakeImage(Call& call, size_t argument, void* (*encode)(gdImage*, int*)) {
   int size = 0;
   gdImage* image = Image(call, argument);
   const ImagePointer small = CopyWithPalette(image);
-  void* data = gdImagePngPtr(small ? small.get() : image, &size);
-  if (!data) throw PlainError("Can't make a PNG file of an image");
+  void* data = encode(small ? small.get() : image, &size);
+  if (!data) throw PlainError("Can't make a picture file of an image");
   std::string bytes(static_cast<const char*>(data), static_cast<size_t>(size));
   gdFree(data);
   Images().Remove(call.Int(argument));
   return bytes;
+}
+
+static Value WriteImage(Call& call) {
+  RunContext& ctx = call.ctx;
+  const sstring path = std::string(call.Text(1));
+  const std::string format(call.Text(2));
+  const bool isGif = strcasecmp(format.c_str(), "gif") == 0;
+  if (!isGif && strcasecmp(format.c_str(), "png") != 0) {
+    throw PlainError("Unknown format in write_image_to_disk(): '" + format + "'");
+  }
+  const unsigned permissions = PermissionsOption(ctx, "security.server_directory_permissions");
+  const std::string reports(OptionText(ctx.processState.volatileNode, "report_directory"));
+  if (!reports.empty() && path.starts_with(reports + "/")) {
+    CreateParentDirectoriesIn(reports, path.substr(reports.size() + 1), permissions);
+  } else {
+    CreateParentDirectories(path, permissions);
+  }
+  WriteTemporaryFile(TakeImage(call, 0, isGif ? gdImageGifPtr : gdImagePngPtr), path);
+  return {};
+}
+
+std::string TakeImageAsPng(Call& call, size_t argument) {
+  return TakeImage(call, argument, gdImagePngPtr);
 }
 
 static const BuiltinFamily imagesBuiltins{

@@ -8,6 +8,7 @@
 #include <sys/socket.h>
 
 #include <algorithm>
+#include <utility>
 
 #include "base/debug_output.h"
 #include "base/errors.h"
@@ -15,13 +16,22 @@
 
 namespace {
 
+// Ways to sign in that do not send the password itself, and beside them those that encrypt it.
+constexpr const char* pluginsWithHashes = "mysql_native_password,client_ed25519,auth_gssapi_client,parsec";
+constexpr const char* pluginsWithKeys =
+    "mysql_native_password,client_ed25519,auth_gssapi_client,parsec,caching_sha2_password,sha256_password";
+
 class MySQLResult : public SQLQueryResult {
  public:
   MySQLResult(const MySQLConnection& connection, st_mysql* handle, MYSQL_RES* result, std::string_view statement)
-      : connection(connection), handle(handle), result(result), statement(statement) {}
+      : connection(connection),
+        handle(handle),
+        result(result),
+        numColumns(mysql_num_fields(result)),
+        statement(statement) {}
   ~MySQLResult() override { mysql_free_result(result); }
 
-  size_t GetNumColumns() const override { return mysql_num_fields(result); }
+  size_t GetNumColumns() const override { return numColumns; }
   std::string GetColumnName(size_t column) const override { return GetColumn(column).name; }
   SQLColumn::Type GetColumnType(size_t column) const override {
     const MYSQL_FIELD& its = GetColumn(column);
@@ -52,19 +62,31 @@ class MySQLResult : public SQLQueryResult {
     if (row) lengths = mysql_fetch_lengths(result);
     return row;
   }
-  bool IsNull(size_t column) const override { return !row[column]; }
+  bool IsNull(size_t column) const override { return !GetCell(column); }
   std::string_view GetText(size_t column) const override {
-    return row[column] ? std::string_view(row[column], lengths[column]) : std::string_view();
+    const char* cell = GetCell(column);
+    return cell ? std::string_view(cell, lengths[column]) : std::string_view();
   }
 
  private:
+  // Something else than the server may answer in its place.
+  void RequireColumn(size_t column) const {
+    if (column < numColumns) return;
+    throw SQLStatementError(connection.GetServer().GetName(), "Its answer lacks columns.", statement);
+  }
   const MYSQL_FIELD& GetColumn(size_t column) const {
+    RequireColumn(column);
     return *mysql_fetch_field_direct(result, static_cast<unsigned>(column));
+  }
+  const char* GetCell(size_t column) const {
+    RequireColumn(column);
+    return row[column];
   }
 
   const MySQLConnection& connection;
   st_mysql* const handle;
   MYSQL_RES* const result;
+  const size_t numColumns;
   const std::string statement;
   MYSQL_ROW row = nullptr;
   const unsigned long* lengths = nullptr;
@@ -73,9 +95,6 @@ class MySQLResult : public SQLQueryResult {
 }  // namespace
 
 MySQLConnection::MySQLConnection(const SQLServer& server, Mode mode) : SQLConnection(server) {
-  static const int initialized = mysql_server_init(0, nullptr, nullptr);  // by one thread
-  connection = initialized == 0 ? mysql_init(nullptr) : nullptr;
-  if (!connection) throw std::bad_alloc();
   try {
     Connect();
     SelectDatabase(mode);
@@ -89,21 +108,43 @@ MySQLConnection::~MySQLConnection() {
   mysql_close(connection);
 }
 
-void MySQLConnection::Connect() {
-  SetOptions();
+bool MySQLConnection::TryToConnect(const SignIn& signIn) {
+  static const int initialized = mysql_server_init(0, nullptr, nullptr);  // by one thread
+  if (connection) mysql_close(std::exchange(connection, nullptr));
+  connection = initialized == 0 ? mysql_init(nullptr) : nullptr;
+  if (!connection) throw std::bad_alloc();
+  SetOptions(signIn);
   const bool hasSocket = !server.socket.empty();
-  if (mysql_real_connect(connection, hasSocket ? "localhost" : server.host.c_str(), server.username.c_str(),
-                         server.password.c_str(), nullptr, server.port, hasSocket ? server.socket.c_str() : nullptr,
-                         0)) {
-    // Firewalls forget connections that are silent for minutes, as some are while a log is read.
-    const int secondsOfSilence = 60;
-    setsockopt(mysql_get_socket(connection), IPPROTO_TCP, TCP_KEEPIDLE, &secondsOfSilence, sizeof secondsOfSilence);
-    return;
-  }
-  throw ConnectionLost("$lang_messages.ERROR_SQL_NO_CONNECTION", {server.GetName(), mysql_error(connection)});
+  return mysql_real_connect(connection, hasSocket ? "localhost" : server.host.c_str(), server.username.c_str(),
+                            server.password.c_str(), nullptr, server.port, hasSocket ? server.socket.c_str() : nullptr,
+                            0);
 }
 
-void MySQLConnection::SetOptions() {
+// The server says how it wants to get the password. Whoever listens on the way must not read it there.
+void MySQLConnection::Connect() {
+  const bool isSameMachine =
+      !server.socket.empty() || server.host == "localhost" || server.host.starts_with("127.") || server.host == "::1";
+  auto isRefusedHere = [&] { return mysql_errno(connection) == CR_PLUGIN_NOT_ALLOWED; };
+  bool isConnected = TryToConnect({.plugins = isSameMachine ? nullptr : pluginsWithHashes});
+  if (!isConnected && isRefusedHere()) {
+    // These encrypt it themselves, but not when they are told to use TLS and the server has none.
+    const bool offersTLS = connection->server_capabilities & CLIENT_SSL;
+    isConnected = TryToConnect({.usesTLS = offersTLS, .plugins = pluginsWithKeys});
+    if (!isConnected && isRefusedHere()) {
+      if (offersTLS) isConnected = TryToConnect({.checksCertificate = true});
+      if (!isConnected)
+        throw Error("$lang_messages.ERROR_SQL_CLEAR_PASSWORD", {server.GetName(), mysql_error(connection)});
+    }
+  }
+  if (!isConnected) {
+    throw ConnectionLost("$lang_messages.ERROR_SQL_NO_CONNECTION", {server.GetName(), mysql_error(connection)});
+  }
+  // Firewalls forget connections that are silent for minutes, as some are while a log is read.
+  const int secondsOfSilence = 60;
+  setsockopt(mysql_get_socket(connection), IPPROTO_TCP, TCP_KEEPIDLE, &secondsOfSilence, sizeof secondsOfSilence);
+}
+
+void MySQLConnection::SetOptions(const SignIn& signIn) {
   const unsigned longestSilence = server.timeout, longestGreeting = std::min(longestSilence, 30u);
   mysql_options(connection, MYSQL_OPT_CONNECT_TIMEOUT, &longestGreeting);
   mysql_options(connection, MYSQL_OPT_READ_TIMEOUT, &longestSilence);
@@ -111,9 +152,11 @@ void MySQLConnection::SetOptions() {
   mysql_options(connection, MYSQL_SET_CHARSET_NAME, "utf8mb4");
   const unsigned overNetwork = MYSQL_PROTOCOL_TCP;  // or else the usual socket stands for "localhost", with any port
   if (server.port != 0) mysql_options(connection, MYSQL_OPT_PROTOCOL, &overNetwork);
-  // TLS where the server offers it. Its certificate is not checked: most servers make one for themselves.
-  const my_bool whenOffered = 1;
-  if (server.socket.empty()) mysql_options(connection, MYSQL_OPT_SSL_ENFORCE, &whenOffered);
+  // TLS where the server offers it. Its certificate is mostly not checked: most servers make one for themselves.
+  const my_bool on = 1;
+  if (server.socket.empty() && signIn.usesTLS) mysql_options(connection, MYSQL_OPT_SSL_ENFORCE, &on);
+  if (signIn.checksCertificate) mysql_options(connection, MYSQL_OPT_SSL_VERIFY_SERVER_CERT, &on);
+  if (signIn.plugins) mysql_options(connection, MARIADB_OPT_RESTRICTED_AUTH, signIn.plugins);
   // Whatever the server is set to: what cannot be stored as it is gets refused, each statement counts at once and gives
   // all of its rows, and the server waits for us as long as we do. When other programs keep a table from being deleted
   // it says so, before we give up waiting.

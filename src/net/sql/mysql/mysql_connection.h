@@ -23,13 +23,19 @@ class MySQLConnection : public SQLConnection {
   [[noreturn]] void RaiseLastError(std::string_view statement) const;
 
  private:
+  struct SignIn {
+    bool usesTLS = true;  // where the server offers it
+    bool checksCertificate = false;
+    const char* plugins = nullptr;  // of the client library, with commas; null: all
+  };
   void Connect();
+  bool TryToConnect(const SignIn& signIn);  // false: see the last error
+  void SetOptions(const SignIn& signIn);
   void SelectDatabase(Mode mode);
-  void SetOptions();
   void OfferTextToLoad();
   bool Send(std::string_view statement);  // false: see the last error
 
-  st_mysql* connection;
+  st_mysql* connection = nullptr;
   std::string_view textToLoad;  // what is left of it
   bool isLoading = false;
 };

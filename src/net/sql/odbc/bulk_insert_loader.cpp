@@ -7,7 +7,9 @@
 // A value that is a NUL is an empty text, and one without anything a null.
 BulkInsertLoader::BulkInsertLoader(SQLConnection& connection, std::string_view table, std::vector<SQLColumn> columns)
     : TextTableLoader(connection, table, std::move(columns),
-                      {.hasBackslashes = false, .lineEnd = "\r\n", .emptyText = std::string_view("\0", 1)}) {}
+                      {.hasBackslashes = false, .lineEnd = "\r\n", .emptyText = std::string_view("\0", 1)}) {
+  connection.Run("set dateformat ymd");  // in some languages 2024-03-05 is a day in May
+}
 
 // In characters of 16 bits, which every version reads in the same way. Nor does it skip rows that it does not like.
 void BulkInsertLoader::Send(std::string_view lines, uint64_t numRows) {

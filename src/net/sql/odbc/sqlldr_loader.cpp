@@ -39,9 +39,11 @@ void SqlldrLoader::Send(std::string_view lines, uint64_t) {
   const std::string control = path + ".ctl", parameters = path + ".par", log = path + ".log", bad = path + ".bad";
   WriteOwnFile(control, {header, lines});
   WriteOwnFile(parameters, {"userid=", server.username, "/\"", server.password, "\"\n"});
+  // It reads the control file and numbers as this says, whatever the user is used to.
+  const std::string language = "NLS_LANG=AMERICAN_AMERICA.AL32UTF8";
   const int status =
-      RunForegroundProcess("sqlldr", {"parfile=" + parameters, "control=" + control, "log=" + log, "bad=" + bad,
-                                      "silent=feedback,header", "errors=0", "DIRECT=TRUE"});
+      RunForegroundProcess("env", {language, "sqlldr", "parfile=" + parameters, "control=" + control, "log=" + log,
+                                   "bad=" + bad, "silent=feedback,header", "errors=0", "DIRECT=TRUE"});
   unlink(parameters.c_str());
   unlink(control.c_str());
   if (WIFEXITED(status) && WEXITSTATUS(status) == 127) throw Error("$lang_messages.ERROR_SQLLDR_MISSING");

@@ -1,0 +1,19 @@
+#pragma once
+
+#include <memory>
+#include <string>
+
+class LocalFileTable;
+class SQLDatabase;
+class SQLQueryResult;
+
+// Runs a statement of a user on the server of the database, where it finds the tables of server_tables.h by their full
+// names. Null when it gives no rows. Raises when it would change one of these, or compares texts with the numbers that
+// stand there in their place.
+std::unique_ptr<SQLQueryResult> QueryServer(SQLDatabase& database, const std::string& statement);
+
+// The field of the database whose items a column of the answer has by their numbers, as its name tells. -1 for others.
+int FindItemField(SQLDatabase& database, const SQLQueryResult& answer, size_t column);
+
+// The rows of an answer, in a table that ends with its object. Null when there is none.
+std::unique_ptr<LocalFileTable> MakeTableOfAnswer(SQLDatabase& database, SQLQueryResult& answer);

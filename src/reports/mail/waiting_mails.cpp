@@ -1,0 +1,169 @@
+#include "reports/mail/waiting_mails.h"
+
+#include <utility>
+
+#include "base/directories.h"
+#include "base/errors.h"
+#include "base/file_trees.h"
+#include "base/files.h"
+#include "base/system_facts.h"
+#include "base/threads.h"
+#include "config/cfg_reader.h"
+#include "config/cfg_writer.h"
+#include "config/config_node.h"
+#include "config/installation.h"
+#include "config/messages.h"
+#include "config/node_access.h"
+#include "config/process_state.h"
+#include "tasks/task_log.h"
+
+namespace {
+
+constexpr const char* directoryOption = "waiting_mails";  // below volatile
+constexpr const char* lockFile = "lock";
+constexpr const char* awayFile = "away";  // names the server that did not answer the last time
+constexpr std::string_view mailEnding = ".cfg";
+constexpr const char* lateMail = "send_late_mail";  // in the task log
+
+}  // namespace
+
+WaitingMails::WaitingMails(RunContext& ctx, std::span<const std::chrono::seconds> itsPauses)
+    : pauses(itsPauses),
+      directory(GetLogAnalysisInfoDirectory() + "WaitingMails/" + std::to_string(GetProcessId()) + "/"),
+      lock(FileLock::LockLater, directory + lockFile) {
+  try {
+    CreateParentDirectories(directory + lockFile);
+    lock.Acquire();
+  } catch (const Error&) {  // the disk is full: each step waits itself
+    return;
+  }
+  SetNodeString(ctx.processState.volatileNode, directoryOption, directory);
+  thread = StartThread([this] { Work(); });
+}
+
+std::vector<FailedStep> WaitingMails::Finish() {
+  {
+    const std::lock_guard guard(mutex);
+    isEnding = true;
+  }
+  ending.notify_all();
+  if (thread.joinable()) thread.join();
+  return std::exchange(failed, {});
+}
+
+void WaitingMails::Work() {
+  ProcessState state;
+  RunContext own(state);
+  for (bool isLast = false; !isLast || !mails.empty();) {
+    {
+      std::unique_lock guard(mutex);
+      ending.wait_for(guard, std::chrono::seconds(1), [&] { return isEnding && mails.empty(); });
+      isLast = isEnding && mails.empty();
+    }
+    if (isLast) DeleteFileRetry(directory + lockFile);  // nobody leaves anything from now on
+    try {
+      TranslateExceptions([&] {
+        TakeNewMails(own);
+        TryThoseWhoseTimeHasCome(own);
+      });
+    } catch (const Error& error) {
+      failed.push_back({"", error.what()});
+    }
+  }
+  DeleteDirectoryTree(directory);
+}
+
+void WaitingMails::TakeNewMails(RunContext& own) {
+  for (const DirectoryEntry& file : ListDirectoryEntries(directory)) {
+    if (!file.name.ends_with(mailEnding) || file.name.starts_with('.')) continue;
+    if (!own.processState.root) own.processState.SetUpRoot(own);
+    const OwnedNode mail(NewNode(own, nullptr, "mail"));
+    const std::string text = ReadWholeFile(file.path);
+    DeleteFileRetry(file.path);
+    ReadConfigFromString(mail.get(), text, file.path);
+    Postpone(mails.emplace_back(std::string(OptionText(mail.get(), "profile")), MailDelivery::Load(own, mail.get())));
+  }
+}
+
+void WaitingMails::Postpone(Mail& mail) {
+  mail.due = Clock::now() + pauses[mail.attempts];
+  mail.attempts++;
+}
+
+void WaitingMails::TryThoseWhoseTimeHasCome(RunContext& own) {
+  for (auto mail = mails.begin(); mail != mails.end();) {
+    if (mail->due > Clock::now()) {
+      ++mail;
+    } else if (Try(own, *mail) || mail->attempts == pauses.size()) {
+      NoteEnd(own, *mail);
+      mail = mails.erase(mail);
+    } else {
+      Postpone(*mail++);
+    }
+  }
+}
+
+// Who waits for a server that has just been found away need not try it himself.
+bool WaitingMails::Try(RunContext& own, Mail& mail) {
+  MailDelivery& delivery = mail.delivery;
+  const std::string place = GetPlace(delivery.GetServer());
+  const auto vain = triedInVain.find(place);
+  if (delivery.IsServerAway() && vain != triedInVain.end() && Clock::now() - vain->second < pauses.front()) {
+    return false;
+  }
+  const bool isDone = delivery.Attempt(own);
+  if (delivery.IsServerAway()) {
+    triedInVain[place] = Clock::now();
+    return false;
+  }
+  triedInVain.erase(place);
+  if (ReadFileIfExists(directory + awayFile) == place) DeleteFileRetry(directory + awayFile);
+  for (Mail& other : mails) {
+    if (other.delivery.IsServerAway() && GetPlace(other.delivery.GetServer()) == place) other.due = Clock::now();
+  }
+  return isDone;
+}
+
+void WaitingMails::NoteEnd(RunContext& own, const Mail& mail) {
+  try {
+    mail.delivery.Finish();
+    numLate++;
+    WriteTaskLogLine("RESULT", lateMail, mail.profile, {}, {}, {},
+                     GetMessageText(own, "$lang_messages.MSG_LATE_MAIL", {mail.delivery.GetDelivered()}));
+  } catch (const Error& error) {
+    const std::string reason = GetErrorText(own, error);
+    failed.push_back({mail.profile, (mail.profile.empty() ? "" : mail.profile + ": ") + reason});
+    WriteTaskLogLine("ERROR", lateMail, mail.profile, {}, {}, reason);
+  }
+}
+
+// Raises on a full disk.
+static void LeaveToJob(RunContext& ctx, const MailDelivery& delivery, const std::string& directory) {
+  const OwnedNode mail(NewNode(ctx, nullptr, "mail"));
+  SetNodeString(mail.get(), "profile", GetProfileName(ctx));
+  delivery.Save(mail.get());
+  static int number = 0;
+  const std::string name = std::to_string(GetProcessId()) + "-" + std::to_string(++number);
+  WriteStringToFile(ToConfigText(mail.get()), directory + name + std::string(mailEnding));
+  ReportWarning(ctx, "$lang_messages.MSG_MAIL_WAITS_BESIDE", {delivery.DescribeDelay()});
+}
+
+bool SendForJob(RunContext& ctx, MailDelivery& delivery) {
+  const std::string directory(OptionText(ctx.processState.volatileNode, directoryOption));
+  if (directory.empty() || !FileLock::SeemsLocked(directory + lockFile)) return false;
+  const std::string place = GetPlace(delivery.GetServer());
+  if (ReadFileIfExists(directory + awayFile) == place) {
+    const Error isAway("$lang_messages.ERROR_SMTP_SERVER_REFUSED_CONNECTION", {place});
+    delivery.PutOff(GetErrorText(ctx, isAway));
+  } else if (delivery.Attempt(ctx)) {
+    delivery.Finish();
+    return true;
+  }
+  try {
+    if (delivery.IsServerAway()) WriteStringToFile(place, directory + awayFile);
+    LeaveToJob(ctx, delivery, directory);
+    return true;
+  } catch (const Error&) {
+    return false;
+  }
+}
