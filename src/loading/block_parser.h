@@ -10,7 +10,8 @@
 // A log file, as who parses some of its lines must know it.
 struct ParsedFile {
   std::string pathname;
-  std::string headers;  // the lines so far, also of files before it, that say something about those behind them
+  int64_t latestTime = 0;  // of the lines; see LineHandler::SetLatestTime
+  std::string headers{};   // the lines so far, also of files before it, that say something about those behind them
 };
 
 // Some whole lines of a log, and what a parser makes of them.

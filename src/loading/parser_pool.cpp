@@ -17,11 +17,14 @@
 #include "tasks/safe_points.h"
 #include "tasks/task_progress.h"
 
-// The place behind the last line end. A CR may be half of one.
-static size_t FindEndOfLines(std::string_view text) {
-  if (size_t end = text.rfind('\n'); end != text.npos) return end + 1;
-  text.remove_suffix(text.empty() ? 0 : 1);
-  return text.rfind('\r') + 1;
+// The place behind the last line end, 0 without any. A CR may be half of one. The text has none before `searched`, but
+// for such a CR.
+static size_t FindEndOfLines(std::string_view text, size_t searched = 0) {
+  const size_t start = searched - std::min<size_t>(searched, 1);
+  text.remove_prefix(start);
+  size_t end = text.rfind('\n');
+  if (end == text.npos) end = text.substr(0, text.size() - std::min<size_t>(text.size(), 1)).rfind('\r');
+  return end == text.npos ? 0 : start + end + 1;
 }
 
 ParserPool::ParserPool(Profile& itsProfile, DatabaseLoader& loader, std::vector<ParsingPlace> itsPlaces)
@@ -54,7 +57,8 @@ ParserPool::~ParserPool() {
 
 // A log may be cut into files of which only the first has headers.
 void ParserPool::BeginLogFile(std::string_view pathname, std::string_view skippedBeginning) {
-  file = std::make_shared<ParsedFile>(std::string(pathname), file ? file->headers : "");
+  file = std::make_shared<ParsedFile>(std::string(pathname), 0, file ? file->headers : "");
+  waitingBytes = 0;
   if (mayHaveHeaders) NoteHeaders(skippedBeginning.substr(0, FindEndOfLines(skippedBeginning)));
 }
 
@@ -81,11 +85,17 @@ void ParserPool::NoteHeaders(std::string_view lines) {
     headers.append(line).append("\n");
   }
   if (!headers.empty() && headers != file->headers)
-    file = std::make_shared<ParsedFile>(file->pathname, std::move(headers));
+    file = std::make_shared<ParsedFile>(file->pathname, file->latestTime, std::move(headers));
+}
+
+void ParserPool::SetLatestTime(int64_t time) {
+  file = std::make_shared<ParsedFile>(file->pathname, time, file->headers);
 }
 
 size_t ParserPool::HandleText(std::vector<char>& text, size_t size, bool last) {
-  size_t used = last ? size : FindEndOfLines({text.data(), size});
+  size_t used = last ? size : FindEndOfLines({text.data(), size}, waitingBytes);
+  if (used == 0 && size >= LineCutter::longestLine) used = size;
+  waitingBytes = size - used;
   if (used == 0) return size;
   auto block = std::make_shared<Block>();
   block->file = file;
@@ -111,6 +121,11 @@ size_t ParserPool::HandleText(std::vector<char>& text, size_t size, bool last) {
 void ParserPool::Store(Block& block) {
   loader.Add(block.entries, block.parser);
   counts += block.counts;
+}
+
+// Other threads have a context of their own, without the progress of the task.
+void ParserPool::StoreOfThread(Block& block) {
+  Store(block);
   if (TaskProgress* progress = FindTaskProgress(ctx)) progress->AddLogLines(block.counts.lines);
 }
 
@@ -122,7 +137,7 @@ void ParserPool::StoreFirstBlock(std::unique_lock<std::mutex>& lock) {
   std::shared_ptr<Block> block = std::move(blocks.front());
   blocks.pop_front();
   lock.unlock();
-  Store(*block);
+  StoreOfThread(*block);
   lock.lock();
 }
 
@@ -146,6 +161,7 @@ void ParserPool::ReachSafePoint() {
 }
 
 // What an update reads is mostly one block: parsing it takes less time than getting another thread ready.
+// Its lines count for the progress while they are parsed.
 void ParserPool::ParseOnlyBlock() {
   LocalParser local(profile);
   local.Parse(*blocks.front());

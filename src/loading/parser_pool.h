@@ -26,6 +26,7 @@ class ParserPool : public LineHandler {
   ~ParserPool() override;
 
   void BeginLogFile(std::string_view pathname, std::string_view skippedBeginning) override;
+  void SetLatestTime(int64_t time) override;
   size_t HandleText(std::vector<char>& text, size_t size, bool last) override;
   void ReachSafePoint() override;
   LineCounts FinishLogProcessing() override;
@@ -39,6 +40,7 @@ class ParserPool : public LineHandler {
   void StartParsers();
   void ParseOnlyBlock();
   void Store(Block& block);
+  void StoreOfThread(Block& block);
   // What the thread of each place does.
   void Work(size_t parser);
   std::shared_ptr<Block> UseServer(RunContext& own, size_t parser);
@@ -57,6 +59,7 @@ class ParserPool : public LineHandler {
   std::optional<FeederSettings> feederSettings;  // where one of the places is a server
   const bool readsFormat, mayHaveHeaders;
   std::shared_ptr<const ParsedFile> file;  // that is being read
+  size_t waitingBytes = 0;                 // of the text that was handled last; they come again, and end no line
   LineCounts counts;
 
   std::mutex mutex;                            // of what follows

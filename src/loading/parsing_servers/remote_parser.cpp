@@ -100,8 +100,8 @@ void RemoteParser::Introduce(const FeederSettings& settings) {
 void RemoteParser::Parse(LogBlock& block) {
   const std::string headers = file == block.file ? "" : block.file->headers;
   file = block.file;
-  SendLine(socket,
-           "LOG " + std::to_string(headers.size() + block.size) + " " + WriteInfo({{"pathname", file->pathname}}));
+  SendLine(socket, "LOG " + std::to_string(headers.size() + block.size) + " " +
+                       WriteInfo({{"pathname", file->pathname}, {"latest_time", std::to_string(file->latestTime)}}));
   ReceiveOk(socket);
   socket.WriteBytes(headers);
   socket.WriteBytes({block.text.data(), block.size});
@@ -119,7 +119,7 @@ LineCounts RemoteParser::ReceiveParsedData(EntryBlock& entries) {
   const std::string line = ReceiveLine(socket);
   RaiseComplaint(line);
   const std::vector<uint64_t> numbers = ReadNumbers(std::string_view(line).substr(std::min<size_t>(7, line.size())));
-  if (!line.starts_with("PARSED ") || numbers.size() != 8 || numbers[0] > mostParsedBytes)
+  if (!line.starts_with("PARSED ") || numbers.size() != 9 || numbers[0] > mostParsedBytes)
     throw PlainError("it answered '" + line + "'");
 
   SendLine(socket, "200 Ready for parsed data");
@@ -139,5 +139,6 @@ LineCounts RemoteParser::ReceiveParsedData(EntryBlock& entries) {
           .headers = numbers[4],
           .rejectedByFormat = numbers[5],
           .rejectedByDate = numbers[6],
-          .rejectedByFilter = numbers[7]};
+          .rejectedByFilter = numbers[7],
+          .unknown = numbers[8]};
 }
