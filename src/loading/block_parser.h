@@ -18,7 +18,8 @@ struct ParsedFile {
 struct LogBlock {
   std::shared_ptr<const ParsedFile> file;
   std::vector<char> text;
-  size_t size = 0;  // of the lines in the text
+  size_t size = 0;           // of the lines in the text
+  bool isWholeFile = false;  // whoever has the file gets the same from it
 
   std::vector<EntryBlock> entries;
   LineCounts counts;

@@ -102,6 +102,7 @@ LineCounts LogReading::Read(LineHandler& handler, bool inRounds) {
   while (isInFile || data.NextFile()) {
     hasFile = true;
     if (!isInFile) BeginLogFile(handler, data.GetSkippedBeginning());
+    if (!isInFile && source->IsLocalFile() && data.GetSkippedBeginning().empty()) handler.BeginWholeFile();
     isInFile = !ReadFile(handler, inRounds);
     if (isInFile) break;
   }

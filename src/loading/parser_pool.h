@@ -27,6 +27,7 @@ class ParserPool : public LineHandler {
 
   void BeginLogFile(std::string_view pathname, std::string_view skippedBeginning) override;
   void SetLatestTime(int64_t time) override;
+  void BeginWholeFile() override;
   size_t HandleText(std::vector<char>& text, size_t size, bool last) override;
   void ReachSafePoint() override;
   LineCounts FinishLogProcessing() override;
@@ -37,6 +38,8 @@ class ParserPool : public LineHandler {
     size_t parser = 0;
   };
 
+  void AddBlock(std::shared_ptr<Block> block);
+  void FinishWholeFile();
   void StartParsers();
   void ParseOnlyBlock();
   void Store(Block& block);
@@ -58,7 +61,9 @@ class ParserPool : public LineHandler {
   ParserSettings settings;                       // of the parsers, once they have been started
   std::optional<FeederSettings> feederSettings;  // where one of the places is a server
   const bool readsFormat, mayHaveHeaders;
+  const bool sendsWholeFiles;              // the servers may have them, too
   std::shared_ptr<const ParsedFile> file;  // that is being read
+  std::shared_ptr<Block> wholeFile;        // the same, as long as it is to become one block
   size_t waitingBytes = 0;                 // of the text that was handled last; they come again, and end no line
   LineCounts counts;
 

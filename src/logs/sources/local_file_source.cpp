@@ -19,6 +19,7 @@ class LocalFileLogSource : public FileLogSource {
   LocalFileLogSource(ConfigNode* entry, ReadMode mode)
       : FileLogSource(entry, mode), pattern(GetLocalFilePattern(entry)) {}
 
+  bool IsLocalFile() const override { return true; }
   bool IsBeingWritten() const override {
     constexpr int64_t recently = 60;  // in seconds
     struct stat status {};

@@ -71,6 +71,8 @@ class LogSource {
   };
   // That was handed out to its end.
   virtual LastRow GetLastRow() const { return {}; }
+  // Whether it is a file of this machine.
+  virtual bool IsLocalFile() const { return false; }
   // Changes whenever the file does, and stays when it is renamed; empty for what is no file.
   virtual sstring GetFileState() const { return ""; }
   // Whether more may be written to the file at any moment.

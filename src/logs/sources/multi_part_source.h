@@ -24,6 +24,7 @@ class MultiPartLogSourceFile : public LogSource {
 
   sstring GetTypeName() const override { return parts[current]->GetTypeName(); }
   uint64_t GetFileSize() const override { return parts[current]->GetFileSize(); }
+  bool IsLocalFile() const override { return parts[current]->IsLocalFile(); }
   int64_t GetLatestTime() const override { return parts[current]->GetLatestTime(); }
   bool IsQuickToRead() const override { return parts[current]->IsQuickToRead(); }
   sstring GetFileState() const override { return parts[current]->GetFileState(); }
