@@ -297,6 +297,14 @@ TEST_F(ProfileCreation, ServersWithTheSameHeaderGetTheSameFields) {
   }
 }
 
+TEST_F(ProfileCreation, PreviewsShowAddressesAsReportsDo) {
+  installation.Write("site.log",
+                     "192.0.2.1 - - [04/Mar/2024:08:01:12 +0000] \"GET /caf%C3%A9/a%20b HTTP/1.1\" 200 5\n");
+  Answers(installation.Path() + "site.log");
+  GetCompiledCode(ctx, "preview_profile('volatile.new_profile', 'volatile.preview')");
+  EXPECT_STREQ(GetNodeString(state.volatileNode, "preview.entries.0.page"), "/café/a%20b");
+}
+
 TEST_F(ProfileCreation, TablesMayHaveOtherSeparators) {
   for (const char* separator : {",", ";", "\t"}) {
     std::string table = "Time|Größe|Name\n2024-05-01 10:11:12|5|\"a|b\"\n";
