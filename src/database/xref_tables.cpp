@@ -4,7 +4,6 @@
 #include <bit>
 #include <map>
 #include <mutex>
-#include <thread>
 
 #include "base/errors.h"
 #include "base/file_trees.h"
@@ -397,7 +396,7 @@ class RowAdder {
 // Many rows are added up in several parts at once. A key can have a row from each of them.
 std::vector<RowRange> DivideRows(RowRange all, rownum_t mostParts) {
   constexpr rownum_t manyRows = 250'000;
-  const rownum_t numThreads = std::thread::hardware_concurrency();
+  const rownum_t numThreads = GetThreadCount();
   const rownum_t most = numThreads >= 4 ? std::min(mostParts, numThreads) : 1;
   const rownum_t count = std::clamp<rownum_t>((all.end - all.first) / manyRows, 1, most);
   std::vector<RowRange> parts;
