@@ -7,6 +7,7 @@
 
 #include "base/errors.h"
 #include "base/file_trees.h"
+#include "base/threads.h"
 #include "config/database_fields.h"
 #include "database/parallel_jobs.h"
 #include "database/table_access.h"

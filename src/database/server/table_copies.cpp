@@ -7,6 +7,7 @@
 #include <set>
 
 #include "base/file_trees.h"
+#include "config/config_node.h"
 #include "config/messages.h"
 #include "config/node_access.h"
 #include "database/database.h"

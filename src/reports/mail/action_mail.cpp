@@ -9,6 +9,7 @@
 #include <utility>
 
 #include "base/errors.h"
+#include "config/config_node.h"
 #include "config/labels.h"
 #include "config/language.h"
 #include "config/messages.h"

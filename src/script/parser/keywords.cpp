@@ -5,6 +5,7 @@
 
 #include "base/errors.h"
 #include "config/cfg_writer.h"
+#include "config/config_node.h"
 #include "config/installation.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
