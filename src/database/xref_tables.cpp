@@ -338,7 +338,7 @@ class RowAdder {
   RowAdder(GrowingTables& tables, size_t mostMemory, SpareTotals& spare)
       : mostMemory(mostMemory), spare(spare), room(spare.Take(tables[0]->GetName())), firstTable(tables[0]->GetName()) {
     for (const auto& table : tables) {
-      Part& part = parts.emplace_back(*table, room->totals[table->GetName()]);
+      Part& part = parts.emplace_back(Part{*table, room->totals[table->GetName()]});
       part.totals.Begin(table->GetColumns());
       for (const TableColumn& column : table->GetColumns().sets) {
         part.itemsOfSets.push_back(&room->items[column.offset]);

@@ -246,7 +246,8 @@ ParseNode* ScriptReader::ReadSubroutine(std::string_view) {
   ParseNode* body = ReadExpression();
   Expect(')');
   ParseNode* definition = tree->New(*FindNodeKind("subroutine"), line, {tree->NewText(name, line), body});
-  definition->prepared = std::make_shared<SubroutineDefinition>(&subroutine, std::move(parameters));
+  definition->prepared =
+      std::make_shared<SubroutineDefinition>(SubroutineDefinition{&subroutine, std::move(parameters)});
   return definition;
 }
 
