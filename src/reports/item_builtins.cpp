@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/errors.h"
+#include "config/config_node.h"
 #include "config/display_format.h"
 #include "config/log_fields.h"
 #include "config/node_access.h"

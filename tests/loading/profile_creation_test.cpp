@@ -1,3 +1,4 @@
+#include "config/config_node.h"
 #include "loading/profiles/profile_creation.h"
 
 #include <fcntl.h>

@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include "config/config_node.h"
 #include "net/sql/create_table.h"
 #include "net/sql/sql_table_loader.h"
 #include "support/error_of.h"

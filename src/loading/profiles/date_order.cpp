@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "base/dates.h"
+#include "config/config_node.h"
 #include "config/log_fields.h"
 #include "config/node_access.h"
 #include "config/profile.h"

@@ -10,6 +10,7 @@
 #include "base/files.h"
 #include "base/regexp.h"
 #include "config/cfg_reader.h"
+#include "config/config_node.h"
 #include "config/database_fields.h"
 #include "config/installation.h"
 #include "config/language.h"
