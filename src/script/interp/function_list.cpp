@@ -21,7 +21,7 @@ static std::string ListArguments(const NodeKind& kind) {
 static Value ListFunctions(Call& call) {
   ConfigNode* list = call.NodeToFill(0);
   for (const NodeKind& kind : AllNodeKinds()) {
-    if (!IsCallable(kind)) continue;
+    if (!IsCallable(kind) || !kind.run) continue;
     ConfigNode* function = list->GetSubnodeByPath(kind.name, IfMissing::Create);
     SetNodeString(function, "arguments", ListArguments(kind));
     if (!kind.example.call) continue;
