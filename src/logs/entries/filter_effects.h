@@ -1,6 +1,7 @@
 #pragma once
 
 #include <algorithm>
+#include <string>
 #include <vector>
 
 class ConfigNode;
@@ -12,6 +13,8 @@ struct FilterEffects {
   // one does follows from what it reads: the fields, and perhaps the line as a whole.
   bool areKnown = true;
   bool readsLine = false;
+  // It compares what "not" gives, as in "not page eq '/cart'": its author has left out parentheses.
+  bool hasMisplacedNot = false;
   // Log fields, by their numbers.
   std::vector<int> fieldsRead;
   std::vector<int> fieldsSet;
@@ -21,3 +24,6 @@ struct FilterEffects {
   FilterEffects& operator+=(const FilterEffects& other);
 };
 FilterEffects FindFilterEffects(Profile& profile, ConfigNode* filter);
+
+// A sentence with a blank before it for each log filter of the profile that has one.
+std::string DescribeMisplacedNots(Profile& profile);
