@@ -41,7 +41,9 @@ Value DisplayFieldValue(Call& call) {
 Value DisplayStatisticsFilters(Call& call) {
   RunContext& ctx = call.ctx;
   Profile& profile = GetCurrentProfile(ctx);
-  const std::string filter = GetNodeString(ctx.processState.root, call.Text(0));
+  // As pages may have it from an address
+  const std::string filter =
+      ReplaceAll(ReplaceAll(GetNodeString(ctx.processState.root, call.Text(0)), "%20", " "), "%22", "\"");
   const FilterCondition condition = ParseStatisticsFilter(profile, filter, GetCurrentView(ctx).now);
   if (call.Text(1).empty()) return DescribeOtherFilters(profile, condition);
   return DescribeFieldFilter(profile, condition, FieldArgument(call, 1));
