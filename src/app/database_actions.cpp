@@ -20,6 +20,7 @@
 #include "loading/database_loader.h"
 #include "loading/log_reading.h"
 #include "loading/merging/merged_database.h"
+#include "logs/formats/format_detection.h"
 #include "reports/data_removal.h"
 #include "reports/report_view.h"
 #include "tasks/task_log.h"
@@ -63,21 +64,36 @@ bool HasNews(ReadMode mode, const LineCounts& counts, bool goesOn) {
   return mode == ReadMode::All ? !goesOn || counts.accepted > 0 : counts.lines > 0;
 }
 
+// How many lines say that the log is no longer what the profile reads. None where there was an entry, nor where a
+// filter passed over lines that may be all right.
+uint64_t CountForeignLines(Profile& profile, const LineCounts& counts) {
+  constexpr uint64_t fewest = 50;  // a format need not know each line of its logs
+  if (counts.accepted > 0 || counts.collected > 0 || SharesLog(profile.GetNode())) return 0;
+  const bool areForeign = counts.rejectedByFilter == 0 || counts.unknown >= fewest;
+  return areForeign && counts.unknown == counts.rejectedByFilter ? counts.CountUnreadable() + counts.unknown : 0;
+}
+
+[[noreturn]] void RaiseNoEntry(RunContext& ctx, const LineCounts& counts) {
+  ReportLineCounts(ctx, counts);
+  throw Error("$lang_messages.ERROR_NO_LINE_GIVES_ENTRY");
+}
+
 void LoadLogData(Profile& profile, const ReadMode mode) {
   RunContext& ctx = profile.GetContext();
   DefineLoadingSteps(profile, GetReadingSteps(profile));
   LogReading reading(profile, mode);
   LineCounts counts;
+  uint64_t foreignLines = 0;
   ReadMode modeOfRound = mode;
   for (bool goesOn = true; goesOn;) {
     DatabaseLoader loader(profile, modeOfRound);
     const LineCounts round = ReadIntoDatabase(profile, loader, reading, goesOn);
     counts += round;
-    if (modeOfRound == ReadMode::All && !goesOn && counts.accepted == 0 && counts.CountUnreadable() > 0) {
-      ReportLineCounts(ctx, counts);
-      throw Error("$lang_messages.ERROR_NO_LINE_GIVES_ENTRY");
-    }
-    const bool hasNews = HasNews(modeOfRound, round, goesOn);
+    foreignLines = goesOn ? 0 : CountForeignLines(profile, counts);
+    const bool hasNoEntry = counts.accepted == 0 && counts.CountUnreadable() > 0;
+    if (modeOfRound == ReadMode::All && !goesOn && (hasNoEntry || foreignLines > 0)) RaiseNoEntry(ctx, counts);
+    // Foreign lines do not count as read: a mended profile gets them.
+    const bool hasNews = foreignLines == 0 && HasNews(modeOfRound, round, goesOn);
     if (hasNews) loader.Finish();
     if (!goesOn) {
       CompleteDatabase(loader, mode == ReadMode::All);
@@ -88,6 +104,8 @@ void LoadLogData(Profile& profile, const ReadMode mode) {
       if (!IsMasterProcess()) SetMasterProcessId(0);  // a job that has started this goes on, and ends, without it
     }
   }
+  constexpr uint64_t mostOfStrangers = 9;  // who may have sent something odd in a quiet night
+  if (foreignLines > mostOfStrangers) RaiseNoEntry(ctx, counts);
   ReportLineCounts(ctx, counts);
   CheckMissingLogSources(ctx);
 }

@@ -14,11 +14,11 @@ std::string_view SourceFileName(std::string_view path) {
 
 }  // namespace
 
-Error::Error(std::string_view key, std::initializer_list<std::string_view> values, std::source_location where)
+Error::Error(std::string_view key, std::initializer_list<std::string_view> values, CodePlace where)
     : key(key),
       parameters(values.begin(), values.end()),
-      sourceFile(SourceFileName(where.file_name())),
-      line(where.line()),
+      sourceFile(SourceFileName(where.file)),
+      line(where.line),
       scriptPosition(describeScriptPosition ? describeScriptPosition() : ""),
       description(key) {
   const char* divider = ": ";
@@ -40,14 +40,14 @@ std::string Error::GetTraceback() const {
   return "\n    " + sourceFile + ":" + std::to_string(line) + "\n" + scriptPosition;
 }
 
-Error PlainError(std::string_view text, std::source_location where) {
+Error PlainError(std::string_view text, CodePlace where) {
   Error error("", {}, where);
   error.Append(text);
   return error;
 }
 
-Error InternalError(std::source_location where) {
-  const std::string position = std::string(SourceFileName(where.file_name())) + ":" + std::to_string(where.line());
+Error InternalError(CodePlace where) {
+  const std::string position = std::string(SourceFileName(where.file)) + ":" + std::to_string(where.line);
   return Error("$lang_messages.ERROR_INTERNAL_MISC", {position}, where);
 }
 
@@ -58,7 +58,7 @@ static std::string GetStart(std::string_view statement) {
 }
 
 SQLStatementError::SQLStatementError(std::string_view server, std::string_view reason, std::string_view statement,
-                                     std::source_location where)
+                                     CodePlace where)
     : Error("$lang_messages.ERROR_SQL_STATEMENT", {server, reason, GetStart(statement)}, where) {}
 
 void WithErrorNote(const std::function<std::string()>& note, const std::function<void()>& work) {

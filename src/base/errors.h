@@ -3,11 +3,12 @@
 #include <exception>
 #include <functional>
 #include <initializer_list>
-#include <source_location>
 #include <string>
 #include <string_view>
 #include <utility>
 #include <vector>
+
+#include "base/code_place.h"
 
 // What is thrown when something fails: the message as data. Whoever shows it gets its text, in the reader's language,
 // from GetErrorText (config/messages.h). Whoever catches an error and goes on has nothing else to do; the outermost
@@ -17,7 +18,7 @@ class Error : public std::exception {
   // The message of a language key ("$lang_messages.ERROR_X", plain text around it allowed). The parameters become
   // param1 to param5 and appear in it as they stand.
   explicit Error(std::string_view key, std::initializer_list<std::string_view> parameters = {},
-                 std::source_location where = std::source_location::current());
+                 CodePlace where = CodePlace::Here());
 
   // A parameter that the message calls by another name.
   Error& With(std::string_view name, std::string_view value);
@@ -41,9 +42,9 @@ class Error : public std::exception {
 };
 
 // A text that is shown as it stands: nothing in it is evaluated.
-Error PlainError(std::string_view text, std::source_location where = std::source_location::current());
+Error PlainError(std::string_view text, CodePlace where = CodePlace::Here());
 // For what cannot happen unless the program is wrong.
-Error InternalError(std::source_location where = std::source_location::current());
+Error InternalError(CodePlace where = CodePlace::Here());
 
 // The connection to another machine broke, or it fell silent: a second attempt may succeed.
 struct ConnectionLost : Error {
@@ -58,7 +59,7 @@ struct WriteError : Error {
 // A database server refuses a statement. The connection goes on.
 struct SQLStatementError : Error {
   SQLStatementError(std::string_view server, std::string_view reason, std::string_view statement,
-                    std::source_location where = std::source_location::current());
+                    CodePlace where = CodePlace::Here());
 };
 
 // Ends the run, task or request from wherever it is: all is done. It is no error, and no handler of errors sees it.

@@ -6,7 +6,7 @@
 // Puts large arrays on large pages of memory, which makes the build of a large database a third faster: the system
 // hands out fewer pages, and the processor finds its way to any place in them sooner. All containers get their memory
 // here. The sanitizers have functions of their own.
-#ifndef __SANITIZE_ADDRESS__
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
 
 static void* Allocate(size_t size) {
   constexpr size_t largePage = 2 << 20;

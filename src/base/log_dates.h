@@ -25,6 +25,7 @@ struct MissingYear {
   int lastMonth = 12;
   int lastDay = 31;
   int Of(int month, int day) const;
+  bool operator==(const MissingYear&) const = default;
 };
 // From the option "log.processing.default_log_date_year": a year, or "thisyear". The latter means that no date lies
 // after today, here or in UTC, whose day may have begun already.

@@ -11,7 +11,7 @@
 // are left out of the message log, and a copy of this program gets them where the list of processes does not show them.
 
 // config/: adds where the installation lies, which debug categories are on and who the master is.
-inline std::function<void(std::vector<std::string>& arguments, bool independent)> completeOwnArguments;
+inline void (*completeOwnArguments)(std::vector<std::string>& arguments, bool independent) = nullptr;
 
 // Starts a program and returns its process id without waiting. An error when it cannot be started. An independent
 // process ends neither with the master process nor with the terminal. What a silent one prints is thrown away.

@@ -217,7 +217,7 @@ bool Regexp::MatchesWhole(std::string_view text) const {
   return compiled->Run(compiled->whole, text, searcher.noGroups) >= 0;
 }
 
-Regexp CompileRegexp(std::string_view pattern, bool ignoreCase, std::source_location where) {
+Regexp CompileRegexp(std::string_view pattern, bool ignoreCase, CodePlace where) {
   Regexp expression(pattern, ignoreCase);
   if (!expression.IsValid()) throw Error("$lang_messages.ERROR_COMPILING_REGEXP", {pattern}, where);
   return expression;

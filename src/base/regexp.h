@@ -2,10 +2,10 @@
 
 #include <cstdint>
 #include <memory>
-#include <source_location>
 #include <string>
 #include <string_view>
 
+#include "base/code_place.h"
 #include "base/sstring.h"
 
 // Regular expressions in the syntax of PCRE2, with the escapes of POSIX tools: "\<" and "\>" are the ends of a word,
@@ -60,6 +60,6 @@ class Regexp {
 
 // Raises "$lang_messages.ERROR_COMPILING_REGEXP" with the pattern when it is no regular expression.
 Regexp CompileRegexp(std::string_view pattern, bool ignoreCase = false,
-                     std::source_location where = std::source_location::current());
+                     CodePlace where = CodePlace::Here());
 // The expression for a wildcard pattern: "*" is any text, "?" any one byte. Anchored, it must match the whole text.
 std::string WildcardToRegexp(std::string_view wildcard, bool anchored);

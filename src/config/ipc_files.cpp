@@ -14,6 +14,7 @@
 #include "base/file_replacement.h"
 #include "base/file_trees.h"
 #include "base/files.h"
+#include "base/processes.h"
 #include "base/system_facts.h"
 #include "config/emergency_space.h"
 #include "config/installation.h"
@@ -77,16 +78,23 @@ long AcquireMasterProcessLock() {
   return masterProcessId;
 }
 
-void CompleteOwnArguments(std::vector<std::string>& arguments, bool independent) {
-  const auto holds = [&](const char* argument) { return std::ranges::find(arguments, argument) != arguments.end(); };
+// What a copy of this program has to know. Nothing while there is no installation.
+static void CompleteOwnArguments(std::vector<std::string>& arguments, bool independent) {
   const std::string& installation = GetLogAnalysisInfoDirectory();
-  if (!installation.empty() && !holds("-laid")) arguments.insert(arguments.end(), {"-laid", installation});
+  if (installation.empty()) return;
+  const auto holds = [&](const char* argument) { return std::ranges::find(arguments, argument) != arguments.end(); };
+  if (!holds("-laid")) arguments.insert(arguments.end(), {"-laid", installation});
   if (!independent) arguments.insert(arguments.end(), {"-mpi", std::to_string(AcquireMasterProcessLock())});
   if (holds("-v")) return;
   std::string letters = GetDebugLetters();
   std::erase(letters, 'g');  // the banner
   arguments.insert(arguments.end(), {"-v", letters.empty() ? "0" : letters});
 }
+
+static const bool isRegistered = [] {
+  completeOwnArguments = CompleteOwnArguments;
+  return true;
+}();
 
 void SetMasterProcessId(long pid) {
   masterProcessId = pid;

@@ -29,8 +29,6 @@ bool CheckIpcFileLock(const sstring& name);
 // The master process is the one that the user started; the processes that it starts end with it. The first call makes
 // this process the master, unless it was started by one. 0 in CGI mode.
 long AcquireMasterProcessLock();
-// What a copy of this program has to know: see base/processes.h.
-void CompleteOwnArguments(std::vector<std::string>& arguments, bool independent);
 void SetMasterProcessId(long pid);  // from the command line of a process that a master has started
 long GetMasterProcessId();          // 0 while there is none
 bool IsMasterProcess();

@@ -3,7 +3,6 @@
 #include <iostream>
 
 #include "base/errors.h"
-#include "base/processes.h"
 #include "config/config_node.h"
 #include "config/hooks.h"
 #include "config/installation.h"
@@ -61,9 +60,6 @@ void ProcessState::SetUpRoot(RunContext& ctx) {
   if (hooks.verifyDefaultData) hooks.verifyDefaultData(ctx);
   preferences = find("preferences");
   SelectCurrentLanguage(ctx);
-  completeOwnArguments = [&ctx](std::vector<std::string>& arguments, bool independent) {
-    CompleteOwnArguments(arguments, independent);
-  };
 }
 
 bool ProcessState::Needs(const ConfigNode* node) const {

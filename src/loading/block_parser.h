@@ -10,14 +10,16 @@
 // A log file, as who parses some of its lines must know it.
 struct ParsedFile {
   std::string pathname;
-  std::string headers;  // the lines so far, also of files before it, that say something about those behind them
+  int64_t latestTime = 0;  // of the lines; see LineHandler::SetLatestTime
+  std::string headers{};   // the lines so far, also of files before it, that say something about those behind them
 };
 
 // Some whole lines of a log, and what a parser makes of them.
 struct LogBlock {
   std::shared_ptr<const ParsedFile> file;
   std::vector<char> text;
-  size_t size = 0;  // of the lines in the text
+  size_t size = 0;           // of the lines in the text
+  bool isWholeFile = false;  // whoever has the file gets the same from it
 
   std::vector<EntryBlock> entries;
   LineCounts counts;

@@ -153,6 +153,7 @@ bool KnownLines::FindTime(const LogEntry& entry) {
     }
   }
   key.assign(time, 0, clock + 3).append(time, rest).append("\n").append(entry.GetGlobalDate());
+  key.append(reinterpret_cast<const char*>(&entry.GetMissingYear()), sizeof(MissingYear));
   if (times->dateField != times->timeField) key.append("\n").append(GetKey(entry, times->dateField));
   if (entry.IsFinal(times->timeField)) key.push_back('f');
   KnownTexts::Known known = times->known.Find(key);

@@ -10,7 +10,8 @@
 
 LineCounts& LineCounts::operator+=(const LineCounts& other) {
   for (auto count : {&LineCounts::lines, &LineCounts::accepted, &LineCounts::collected, &LineCounts::headers,
-                     &LineCounts::rejectedByFormat, &LineCounts::rejectedByDate, &LineCounts::rejectedByFilter}) {
+                     &LineCounts::rejectedByFormat, &LineCounts::rejectedByDate, &LineCounts::rejectedByFilter,
+                     &LineCounts::unknown}) {
     this->*count += other.*count;
   }
   return *this;

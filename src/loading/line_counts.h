@@ -14,6 +14,9 @@ struct LineCounts {
   uint64_t rejectedByFormat = 0;
   uint64_t rejectedByDate = 0;  // without a usable date and time
   uint64_t rejectedByFilter = 0;
+  // Of these, lines that came before the first entry, were passed over by the script that parses the log, and are also
+  // unknown to the expression by which its format is detected.
+  uint64_t unknown = 0;
 
   uint64_t CountUnreadable() const { return rejectedByFormat + rejectedByDate; }
   LineCounts& operator+=(const LineCounts& other);

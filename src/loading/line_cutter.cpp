@@ -5,8 +5,6 @@
 
 #include "logs/entries/log_options.h"
 
-// Quotes that are never closed, and data that is no text, must not gather in memory: longer lines are cut here.
-constexpr std::ptrdiff_t longestLine = 16 << 20;
 constexpr std::ptrdiff_t longestQuotedLine = 1 << 20;
 
 LineCutter::LineCutter(const LogFormatOptions& options) : newlinesInQuotes(options.allowNewlinesInsideQuotes) {
@@ -50,7 +48,7 @@ bool LineCutter::Next(char*& at, char* end, bool last, std::string_view& line) {
   for (;;) {
     lineEnd = FindEndOutsideQuotes(part, end, last);
     bool mayGoOn = lineEnd == end || (*lineEnd == '\r' && lineEnd + 1 == end);  // an LF may follow the CR
-    if (mayGoOn && !last && end - start < longestLine) return false;
+    if (mayGoOn && !last && static_cast<size_t>(end - start) < longestLine) return false;
     if (lineEnd == end || !continued.IsValid() || !continued.Matches({part, lineEnd})) break;
     // The two lines become one, with "$" for each character of the line end.
     part = BehindLineEnd(lineEnd, end);

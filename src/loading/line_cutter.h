@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstddef>
 #include <string_view>
 
 #include "base/regexp.h"
@@ -10,6 +11,9 @@ struct LogFormatOptions;
 // ends inside double quotes and behind lines that match an expression belong to the line.
 class LineCutter {
  public:
+  // Quotes that are never closed, and data that is no text, must not gather in memory: longer lines are cut here.
+  static constexpr size_t longestLine = 16 << 20;
+
   LineCutter(const LogFormatOptions& options);
 
   // The next line of the data from `at` on, without its end; `at` moves behind it. False when the rest is no whole

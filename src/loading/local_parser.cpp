@@ -23,6 +23,7 @@ void LocalParser::Parse(LogBlock& block) {
   if (file != block.file) {
     file = block.file;
     run.BeginLogFile(file->pathname, file->headers);
+    run.SetLatestTime(file->latestTime);
   }
   run.HandleText(block.text, block.size, true);
   TakeResults(block);

@@ -9,6 +9,7 @@
 #include "database/database.h"
 #include "loading/log_run.h"
 #include "logs/entries/log_options.h"
+#include "logs/formats/format_detection.h"
 #include "tasks/task_state.h"
 
 namespace {
@@ -61,12 +62,15 @@ bool LogReading::ReadFile(LineHandler& handler, bool inRounds) {
     if (n == 0) break;
     bytes += n;
     bytesOfRound += n;
+    if (const int64_t time = data.GetLatestTime(); time != latestTime) handler.SetLatestTime(latestTime = time);
     waiting = handler.HandleText(text, waiting + n, false);
     data.MarkProcessed(waiting);
     handler.ReachSafePoint();
   }
   // The last line of a file may lack its end.
-  if (waiting > 0 && !data.LeavesLastLine()) {
+  if (waiting > 0 && data.LeavesLastLine()) {
+    ctx.State<TaskState>().unfinishedLogLines++;
+  } else if (waiting > 0) {
     handler.HandleText(text, waiting, true);
     data.MarkProcessed(0);
   }
@@ -85,21 +89,29 @@ void LogReading::CheckHasData() {
   throw MakeNoDataError(*source);
 }
 
+void LogReading::BeginLogFile(LineHandler& handler, std::string_view skippedBeginning) {
+  handler.BeginLogFile(source->GetTypeName(), skippedBeginning);
+  handler.SetLatestTime(latestTime = data.GetLatestTime());
+}
+
 LineCounts LogReading::Read(LineHandler& handler, bool inRounds) {
   source->whenIdle = [&handler] { handler.ReachSafePoint(); };
   bytesOfRound = 0;
   roundBegin = GetMilliseconds();
-  if (isInFile) handler.BeginLogFile(source->GetTypeName(), data.GetBeginning());
+  if (isInFile) BeginLogFile(handler, data.GetBeginning());
   while (isInFile || data.NextFile()) {
     hasFile = true;
-    if (!isInFile) handler.BeginLogFile(source->GetTypeName(), data.GetSkippedBeginning());
+    if (!isInFile) BeginLogFile(handler, data.GetSkippedBeginning());
+    if (!isInFile && source->IsLocalFile() && data.GetSkippedBeginning().empty()) handler.BeginWholeFile();
     isInFile = !ReadFile(handler, inRounds);
     if (isInFile) break;
   }
   if (!isInFile) CheckHasData();
   const LineCounts counts = handler.FinishLogProcessing();
   source->whenIdle = nullptr;
-  ctx.State<TaskState>().logEntriesAccepted += counts.accepted;
+  TaskState& state = ctx.State<TaskState>();
+  state.logEntriesAccepted += counts.accepted;
+  if (!SharesLog(profile.GetNode())) state.unreadableLogLines += counts.CountUnreadable();
   return counts;
 }
 

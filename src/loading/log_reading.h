@@ -34,6 +34,7 @@ class LogReading {
   // False when the file goes on in another round.
   bool ReadFile(LineHandler& handler, bool inRounds);
   bool IsRoundOver();
+  void BeginLogFile(LineHandler& handler, std::string_view skippedBeginning);
   LineCounts Read(LineHandler& handler, bool inRounds);
   void CheckHasData();
 
@@ -44,7 +45,8 @@ class LogReading {
   LogDataReader data;
   size_t blockSize;
   std::vector<char> text;
-  size_t waiting = 0;  // bytes at the front of the text that are no whole line yet
+  size_t waiting = 0;      // bytes at the front of the text that are no whole line yet
+  int64_t latestTime = 0;  // that the handler knows
   bool isInFile = false;
   bool hasFile = false;  // empty or not
   uint64_t bytes = 0, bytesOfRound = 0;

@@ -18,6 +18,7 @@
 #include "logs/entries/log_filters.h"
 #include "logs/entries/log_options.h"
 #include "logs/entries/parse_trace.h"
+#include "logs/formats/format_detection.h"
 #include "tasks/task_progress.h"
 
 namespace {
@@ -72,6 +73,8 @@ LogRun::LogRun(Profile& profile, EntrySink& sink)
   ConfigNode* volatileNode = ctx.processState.volatileNode;
   ConfigNode* exitOption = volatileNode->FindSubnode("exit_at_line_number");
   exitLine = exitOption ? exitOption->GetUint64Value() : 0;
+  const std::string_view expression = profile.GetOption("log.format.autodetect_regular_expression");
+  if (!expression.empty() && !SharesLog(profile.GetNode())) linesOfFormat = Regexp(expression);
   // For the scripts of the profile.
   SetNodeString(volatileNode, "database_directory", profile.GetDatabaseDirectory());
   SetNodeString(volatileNode, "log_line_insertions", "");
@@ -158,9 +161,7 @@ bool LogRun::TakeShortRoad(LogEntry* entry, EntryStage stage) {
 void LogRun::ReadEntry(LogEntry* entry) {
   if (ApplyPreprocessorFilter(*entry) == FilterResult::Reject) return Reject(entry, counts.rejectedByFilter);
   if (entry->IsRejectedByFormat()) return RejectUnreadable(entry, counts.rejectedByFormat);
-  if (ApplyParsingFilters(*entry) == FilterResult::Reject) {
-    return Reject(entry, entries.lineWasUsed ? counts.collected : counts.rejectedByFilter);
-  }
+  if (ApplyParsingFilters(*entry) == FilterResult::Reject) return RejectByParser(entry);
   FilterEntry(entry);
 }
 
@@ -201,12 +202,20 @@ void LogRun::GiveToSink(LogEntry* entry) {
   if (!PassesFilters(entry)) return;
   sink.Add(*entry);
   counts.accepted++;
+  linesOfFormat = {};
   entries.ReleaseLogEntry(entry);
 }
 
 void LogRun::Reject(LogEntry* entry, uint64_t& count) {
   count++;
   entries.ReleaseLogEntry(entry);
+}
+
+// The script may have kept something of the line. If it has not, the log may have become one of another format.
+void LogRun::RejectByParser(LogEntry* entry) {
+  if (entries.lineWasUsed) return Reject(entry, counts.collected);
+  if (linesOfFormat.IsValid() && !linesOfFormat.Matches(entry->Line())) counts.unknown++;
+  Reject(entry, counts.rejectedByFilter);
 }
 
 // The line could not be read. Comments that the format does not know as such are no lost entries.

@@ -31,6 +31,7 @@ class LogRun : public LineHandler {
   LogRun& operator=(const LogRun&) = delete;
 
   void BeginLogFile(std::string_view pathname, std::string_view skippedBeginning = "") override;
+  void SetLatestTime(int64_t time) override { entries.SetLatestTime(time); }
   size_t HandleText(std::vector<char>& text, size_t size, bool last) override;
   // Also handles lines that filters have put in front of it.
   void HandleLine(std::string_view line);
@@ -51,6 +52,7 @@ class LogRun : public LineHandler {
   bool HasUsableDateTime(LogEntry& entry);
   bool PassesFilters(LogEntry* entry);
   void Reject(LogEntry* entry, uint64_t& count);
+  void RejectByParser(LogEntry* entry);
   void RejectUnreadable(LogEntry* entry, uint64_t& count);
   void FinishCollectedEntries(bool all);
   void FilterAcceptedEntries();
@@ -67,6 +69,7 @@ class LogRun : public LineHandler {
   HostLookups lookups;
   LineCutter cutter;
   LineCounts counts;
+  Regexp linesOfFormat;        // while no entry has come: what tells them from others; not valid where nobody knows
   WeakNode insertions;         // lines that filters have put in front of the next one
   uint64_t reportedLines = 0;  // that the progress of the task counts already
   uint64_t exitLine = 0;       // the run ends behind this line, for the search for faults; 0: it reads all

@@ -17,11 +17,37 @@
 #include "tasks/safe_points.h"
 #include "tasks/task_progress.h"
 
-// The place behind the last line end. A CR may be half of one.
-static size_t FindEndOfLines(std::string_view text) {
-  if (size_t end = text.rfind('\n'); end != text.npos) return end + 1;
-  text.remove_suffix(text.empty() ? 0 : 1);
-  return text.rfind('\r') + 1;
+// The place behind the last line end, 0 without any. A CR may be half of one. The text has none before `searched`, but
+// for such a CR.
+static size_t FindEndOfLines(std::string_view text, size_t searched = 0) {
+  const size_t start = searched - std::min<size_t>(searched, 1);
+  text.remove_prefix(start);
+  size_t end = text.rfind('\n');
+  if (end == text.npos) end = text.substr(0, text.size() - std::min<size_t>(text.size(), 1)).rfind('\r');
+  return end == text.npos ? 0 : start + end + 1;
+}
+
+// What a header line says holds for all lines behind it, until one that begins with the same word comes.
+static std::string AddHeaders(std::string headers, std::string_view lines, bool readsFormat) {
+  const char lineEnd = Contains(lines, '\n') ? '\n' : '\r';
+  while (!lines.empty()) {
+    const size_t end = std::min(lines.find(lineEnd), lines.size());
+    std::string_view line = lines.substr(0, end);
+    lines.remove_prefix(std::min(end + 1, lines.size()));
+    if (line.ends_with('\r')) line.remove_suffix(1);
+    if (!ConcernsLinesBehind(line, readsFormat)) continue;
+    const std::string_view word = line.substr(0, std::min(line.find_first_of(" \t:"), line.size() - 1) + 1);
+    for (size_t at = 0; at < headers.size();) {
+      const size_t next = headers.find('\n', at) + 1;
+      if (std::string_view(headers).substr(at).starts_with(word)) {
+        headers.erase(at, next - at);
+      } else {
+        at = next;
+      }
+    }
+    headers.append(line).append("\n");
+  }
+  return headers;
 }
 
 ParserPool::ParserPool(Profile& itsProfile, DatabaseLoader& loader, std::vector<ParsingPlace> itsPlaces)
@@ -30,7 +56,9 @@ ParserPool::ParserPool(Profile& itsProfile, DatabaseLoader& loader, std::vector<
       loader(loader),
       places(std::move(itsPlaces)),
       readsFormat(!profile.Prepared<LogOptions>().format.ignoreFormatLines),
-      mayHaveHeaders(!GetLineLayout(profile)->preprocessor.Get()) {
+      mayHaveHeaders(!GetLineLayout(profile)->preprocessor.Get()),
+      sendsWholeFiles(profile.GetOptionBool("log.processing.distributed.file_by_file", false) &&
+                      std::ranges::any_of(places, &ParsingPlace::IsServer)) {
   if (std::ranges::none_of(places, &ParsingPlace::IsServer)) return;
   feederSettings.emplace(profile);
   StartParsers();
@@ -54,63 +82,97 @@ ParserPool::~ParserPool() {
 
 // A log may be cut into files of which only the first has headers.
 void ParserPool::BeginLogFile(std::string_view pathname, std::string_view skippedBeginning) {
-  file = std::make_shared<ParsedFile>(std::string(pathname), file ? file->headers : "");
+  FinishWholeFile();
+  file = std::make_shared<ParsedFile>(std::string(pathname), 0, file ? file->headers : "");
+  waitingBytes = 0;
   if (mayHaveHeaders) NoteHeaders(skippedBeginning.substr(0, FindEndOfLines(skippedBeginning)));
 }
 
-// What a header line says holds for all blocks behind it, until one that begins with the same word comes.
-void ParserPool::NoteHeaders(std::string_view lines) {
-  const char lineEnd = Contains(lines, '\n') ? '\n' : '\r';
-  std::string headers;
-  while (!lines.empty()) {
-    const size_t end = std::min(lines.find(lineEnd), lines.size());
-    std::string_view line = lines.substr(0, end);
-    lines.remove_prefix(std::min(end + 1, lines.size()));
-    if (line.ends_with('\r')) line.remove_suffix(1);
-    if (!ConcernsLinesBehind(line, readsFormat)) continue;
-    if (headers.empty()) headers = file->headers;
-    const std::string_view word = line.substr(0, std::min(line.find_first_of(" \t:"), line.size() - 1) + 1);
-    for (size_t at = 0; at < headers.size();) {
-      const size_t next = headers.find('\n', at) + 1;
-      if (std::string_view(headers).substr(at).starts_with(word)) {
-        headers.erase(at, next - at);
-      } else {
-        at = next;
-      }
-    }
-    headers.append(line).append("\n");
+// The text is kept: a server may not have the file, or another one.
+void ParserPool::BeginWholeFile() {
+  if (!sendsWholeFiles || HasControlCharacter(file->pathname)) return;
+  wholeFile = std::make_shared<Block>();
+  wholeFile->file = file;
+}
+
+// Who reads only this file does not know what headers of others say. Most begin with the same ones.
+void ParserPool::FinishWholeFile() {
+  const std::shared_ptr<Block> block = std::exchange(wholeFile, nullptr);
+  if (!block || block->size == 0) return;
+  const std::string_view text(block->text.data(), block->size);
+  size_t ownHeaders = 0;
+  while (ownHeaders < text.size() && text[ownHeaders] == '#') {
+    ownHeaders = std::min(text.find('\n', ownHeaders), text.size() - 1) + 1;
   }
-  if (!headers.empty() && headers != file->headers)
-    file = std::make_shared<ParsedFile>(file->pathname, std::move(headers));
+  const std::string_view beginning = text.substr(0, ownHeaders);
+  block->isWholeFile =
+      AddHeaders(block->file->headers, beginning, readsFormat) == AddHeaders("", beginning, readsFormat);
+  AddBlock(block);
+}
+
+void ParserPool::NoteHeaders(std::string_view lines) {
+  std::string headers = AddHeaders(file->headers, lines, readsFormat);
+  if (headers != file->headers) {
+    file = std::make_shared<ParsedFile>(file->pathname, file->latestTime, std::move(headers));
+  }
+}
+
+// While the file is being written the time changes.
+void ParserPool::SetLatestTime(int64_t time) {
+  if (const auto begun = std::exchange(wholeFile, nullptr); begun && begun->size > 0) AddBlock(begun);
+  file = std::make_shared<ParsedFile>(file->pathname, time, file->headers);
 }
 
 size_t ParserPool::HandleText(std::vector<char>& text, size_t size, bool last) {
-  size_t used = last ? size : FindEndOfLines({text.data(), size});
+  size_t used = last ? size : FindEndOfLines({text.data(), size}, waitingBytes);
+  if (used == 0 && size >= LineCutter::longestLine) used = size;
+  waitingBytes = size - used;
   if (used == 0) return size;
+  const std::shared_ptr<const ParsedFile> fileOfText = file;
+  if (mayHaveHeaders) NoteHeaders({text.data(), used});
+  if (wholeFile) {
+    wholeFile->text.insert(wholeFile->text.end(), text.begin(), text.begin() + used);
+    wholeFile->size += used;
+    std::copy(text.begin() + used, text.begin() + size, text.begin());
+    constexpr size_t longestWholeFile = 64 << 20;
+    if (wholeFile->size > longestWholeFile) AddBlock(std::exchange(wholeFile, nullptr));
+    return size - used;
+  }
   auto block = std::make_shared<Block>();
-  block->file = file;
+  block->file = fileOfText;
   block->size = used;
   block->text.swap(text);
-  if (mayHaveHeaders) NoteHeaders({block->text.data(), used});
   {
     std::lock_guard lock(mutex);
     if (!freeTexts.empty()) {
       text.swap(freeTexts.back());
       freeTexts.pop_back();
     }
-    text.resize(std::max(text.size(), size - used));
-    std::copy(block->text.begin() + used, block->text.begin() + size, text.begin());
+  }
+  text.resize(std::max(text.size(), size - used));
+  std::copy(block->text.begin() + used, block->text.begin() + size, text.begin());
+  AddBlock(std::move(block));
+  return size - used;
+}
+
+void ParserPool::AddBlock(std::shared_ptr<Block> block) {
+  {
+    std::lock_guard lock(mutex);
     blocks.push_back(block);
     waiting.push_back(std::move(block));
   }
   if (threads.empty() && blocks.size() > 1) StartParsers();
   added.notify_one();
-  return size - used;
 }
 
 void ParserPool::Store(Block& block) {
   loader.Add(block.entries, block.parser);
   counts += block.counts;
+}
+
+// Other threads have a context of their own, without the progress of the task.
+void ParserPool::StoreOfThread(Block& block) {
+  Store(block);
   if (TaskProgress* progress = FindTaskProgress(ctx)) progress->AddLogLines(block.counts.lines);
 }
 
@@ -122,7 +184,7 @@ void ParserPool::StoreFirstBlock(std::unique_lock<std::mutex>& lock) {
   std::shared_ptr<Block> block = std::move(blocks.front());
   blocks.pop_front();
   lock.unlock();
-  Store(*block);
+  StoreOfThread(*block);
   lock.lock();
 }
 
@@ -141,11 +203,12 @@ void ParserPool::ReachSafePoint() {
   StopIfCancelled();
   ReportFailedServers();
   std::unique_lock lock(mutex);
-  const size_t mostBlocks = 3 * places.size();
+  const size_t mostBlocks = sendsWholeFiles ? places.size() + 1 : 3 * places.size();
   while (!blocks.empty() && (blocks.front()->isParsed || blocks.size() > mostBlocks)) StoreFirstBlock(lock);
 }
 
 // What an update reads is mostly one block: parsing it takes less time than getting another thread ready.
+// Its lines count for the progress while they are parsed.
 void ParserPool::ParseOnlyBlock() {
   LocalParser local(profile);
   local.Parse(*blocks.front());
@@ -154,6 +217,7 @@ void ParserPool::ParseOnlyBlock() {
 }
 
 LineCounts ParserPool::FinishLogProcessing() {
+  FinishWholeFile();
   if (threads.empty() && !blocks.empty()) ParseOnlyBlock();
   std::unique_lock lock(mutex);
   while (!blocks.empty()) StoreFirstBlock(lock);
@@ -174,7 +238,11 @@ std::shared_ptr<ParserPool::Block> ParserPool::TakeBlock() {
 void ParserPool::HandBack(std::shared_ptr<Block> block, size_t parser) {
   block->parser = parser;
   std::lock_guard lock(mutex);
-  freeTexts.push_back(std::move(block->text));
+  if (sendsWholeFiles) {
+    block->text = {};
+  } else {
+    freeTexts.push_back(std::move(block->text));
+  }
   block->isParsed = true;
   if (block == blocks.front()) parsed.notify_one();
 }

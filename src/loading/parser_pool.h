@@ -26,6 +26,8 @@ class ParserPool : public LineHandler {
   ~ParserPool() override;
 
   void BeginLogFile(std::string_view pathname, std::string_view skippedBeginning) override;
+  void SetLatestTime(int64_t time) override;
+  void BeginWholeFile() override;
   size_t HandleText(std::vector<char>& text, size_t size, bool last) override;
   void ReachSafePoint() override;
   LineCounts FinishLogProcessing() override;
@@ -36,9 +38,12 @@ class ParserPool : public LineHandler {
     size_t parser = 0;
   };
 
+  void AddBlock(std::shared_ptr<Block> block);
+  void FinishWholeFile();
   void StartParsers();
   void ParseOnlyBlock();
   void Store(Block& block);
+  void StoreOfThread(Block& block);
   // What the thread of each place does.
   void Work(size_t parser);
   std::shared_ptr<Block> UseServer(RunContext& own, size_t parser);
@@ -56,7 +61,10 @@ class ParserPool : public LineHandler {
   ParserSettings settings;                       // of the parsers, once they have been started
   std::optional<FeederSettings> feederSettings;  // where one of the places is a server
   const bool readsFormat, mayHaveHeaders;
+  const bool sendsWholeFiles;              // the servers may have them, too
   std::shared_ptr<const ParsedFile> file;  // that is being read
+  std::shared_ptr<Block> wholeFile;        // the same, as long as it is to become one block
+  size_t waitingBytes = 0;                 // of the text that was handled last; they come again, and end no line
   LineCounts counts;
 
   std::mutex mutex;                            // of what follows

@@ -20,6 +20,8 @@ void ReportBuildSummary(RunContext& ctx, bool build) {
   set("NUM_LOG_ENTRIES", "");
   set("NUM_LOG_ENTRIES_PER_SECOND", "");
   set("LOG_ENTRIES_ACCEPTED", std::to_string(state.logEntriesAccepted));
+  set("UNREADABLE_LOG_LINES", std::to_string(state.unreadableLogLines));
+  set("UNFINISHED_LOG_LINES", std::to_string(state.unfinishedLogLines));
   set("LOG_LINES_PROCESSED", std::to_string(lines));
   set("LOG_LINES_PROCESSED_PER_SECOND", duration > 0 ? show(lines / duration, "integer") : "n/a");
   set("LOG_BYTES_PROCESSED", show(bytes, "bandwidth"));

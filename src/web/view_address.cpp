@@ -13,9 +13,9 @@ constexpr std::string_view names[] = {
     "p",    "r",                             // profile and report
     "d",    "f",       "in",  "find",        // which entries: dates, filters, the item gone into, part of a name
     "n",    "s",       "at",  "rows",  "c",  // how a report shows them
-    "open", "through", "m",   "begin", "as",  "graph", "saved",
-    "task", "user",    "job", "path",  "doc",                     // what other pages are about
-    "v",    "from",    "to",  "field", "how", "value", "column",  // of forms only, see MergeFormFields
+    "open", "through", "m",   "begin", "as",   "graph", "saved",
+    "task", "user",    "job", "path",  "file", "doc",              // what other pages are about
+    "v",    "from",    "to",  "field", "how",  "value", "column",  // of forms only, see MergeFormFields
 };
 
 // Those that may occur several times.

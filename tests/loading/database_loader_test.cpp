@@ -16,6 +16,7 @@
 #include "database/server/server_tables.h"
 #include "loading/log_reading.h"
 #include "loading/log_run_fixture.h"
+#include "loading/parser_pool.h"
 #include "logs/geoip_file.h"
 #include "net/fake_dns_server.h"
 #include "support/child_process.h"
@@ -249,6 +250,22 @@ TEST_F(DatabaseLoaderTest, MakesTheSameDatabaseWithAnyNumberOfParsers) {
       database += ReadWholeFile(main + file);
   }
   EXPECT_TRUE(databases[0] == databases[1] && databases[0] == databases[2]);
+}
+
+TEST_F(DatabaseLoaderTest, LinesWithoutAnEndDoNotGatherInMemory) {
+  DatabaseLoader loader(GetCurrentProfile(ctx), ReadMode::All);
+  ParserPool pool(GetCurrentProfile(ctx), loader, std::vector<ParsingPlace>(2));
+  pool.BeginLogFile("a.log", "");
+  constexpr size_t blockSize = 1 << 20;
+  std::vector<char> text;
+  size_t waiting = 0;
+  for (size_t blocks = 0; blocks * blockSize < LineCutter::longestLine + blockSize; blocks++) {
+    text.resize(std::max(text.size(), waiting + blockSize));
+    std::fill_n(text.begin() + static_cast<ptrdiff_t>(waiting), blockSize, 'x');
+    waiting = pool.HandleText(text, waiting + blockSize, false);
+    EXPECT_LT(waiting, LineCutter::longestLine);
+  }
+  EXPECT_EQ(pool.FinishLogProcessing().lines, 1u);
 }
 
 // Most lines are packed without the filters and without a look at their fields, unless a filter may do anything, or the

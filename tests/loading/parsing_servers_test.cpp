@@ -18,6 +18,7 @@
 #include "support/shipped_data.h"
 
 using testing::HasSubstr;
+using testing::Not;
 using testing::StartsWith;
 
 // A process that listens on a port of this machine.
@@ -125,7 +126,8 @@ class ParsingServersTest : public LogRunTest {
 
 // Passes everything on between a feeder and a server, until the server has sent so many bytes.
 enum class Fault { Closes, FallsSilent, TalksNonsense };
-static void RelayUntil(int listener, const std::string& address, uint16_t server, size_t bytes, Fault fault) {
+static void RelayUntil(int listener, const std::string& address, uint16_t server, size_t bytes, Fault fault,
+                       std::ostream* record = nullptr) {
   std::string reason;
   pollfd ends[] = {{accept(listener, nullptr, nullptr), POLLIN, 0},
                    {ConnectDescriptor(address, server, false, reason), POLLIN, 0}};
@@ -136,6 +138,7 @@ static void RelayUntil(int listener, const std::string& address, uint16_t server
       char buffer[1000];
       ssize_t n = recv(ends[from].fd, buffer, sizeof buffer, 0);
       if (n <= 0) return;
+      if (from == 0 && record) record->write(buffer, n).flush();
       if (from == 1 && static_cast<size_t>(n) >= bytes) {
         if (fault == Fault::Closes) return;
         if (fault == Fault::FallsSilent) pause();
@@ -189,6 +192,40 @@ TEST_F(ParsingServersTest, MakeTheSameDatabaseWhateverBecomesOfThem) {
     EXPECT_THAT(warnings, HasSubstr("The parsing server " + address + ":" + std::to_string(relay.port) + " failed ("));
     EXPECT_THAT(warnings, HasSubstr(c.reason));
     EXPECT_EQ(std::ranges::count(warnings, '\n'), 1) << warnings;
+  }
+}
+
+TEST_F(ParsingServersTest, ReadWholeFilesThemselvesWhereTheyHaveThem) {
+  Set("log.processing.distributed.method", "one_processor");
+  const std::string expected = BuildAndUpdate();
+  const LineCounts expectedCounts = counts;
+  const std::string ownFiles = GetNodeString(state.profile, "log.source.0.pathname");
+  for (const std::string& filesOfServer : {ownFiles, std::string("/none/*.log")}) {
+    SCOPED_TRACE(filesOfServer);
+    Set("log.source.0.pathname", filesOfServer);
+    const auto server = StartServer();
+    Set("log.source.0.pathname", ownFiles);
+    std::string reason;
+    const int listener = ListenDescriptor(address, 0, reason);
+    const std::string sentFile = directory + "sent";
+    const Listener relay(GetLocalEnd(listener).port, [&] {
+      std::ofstream record(sentFile);
+      for (;;) {
+        pollfd waiting{listener, POLLIN, 0};
+        poll(&waiting, 1, -1);
+        RelayUntil(listener, address, server->port, SIZE_MAX, Fault::Closes, &record);
+      }
+    });
+    close(listener);
+    UseServers({relay.port});
+    Set("log.processing.distributed.file_by_file", "true");
+    EXPECT_TRUE(BuildAndUpdate() == expected);
+    EXPECT_EQ(warnings, "");
+    EXPECT_EQ(std::memcmp(&counts, &expectedCounts, sizeof counts), 0);
+    const std::string sent = ReadWholeFile(sentFile);
+    EXPECT_THAT(sent, HasSubstr("LOG AT " + directory.Path() + "a.log"));
+    EXPECT_EQ(sent.find("/a/100 ") != sent.npos, filesOfServer != ownFiles) << "a line of that file";
+    EXPECT_THAT(sent, Not(HasSubstr("b.log\r"))) << "the other one goes on with the columns of the first";
   }
 }
 

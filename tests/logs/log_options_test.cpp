@@ -16,7 +16,7 @@ TEST(LogOptions, FollowTheProfile) {
   EXPECT_TRUE(options.format.treatApostrophesAsQuotes);
   EXPECT_TRUE(options.format.discardExpiredEntries);
   EXPECT_FALSE(options.format.treatBracketsAsQuotes);
-  EXPECT_EQ(options.processing.defaultLogDateYear.year, 2019);
+  EXPECT_EQ(options.processing.defaultLogDateYear, "2019");
 
   SetNodeString(test.state.profile, "log.processing.date_offset", "7");
   SetNodeString(test.state.profile, "log.format.treat_apostrophes_as_quotes", "false");

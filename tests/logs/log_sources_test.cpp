@@ -185,6 +185,16 @@ TEST_F(LogSourceTest, SaysWhatARotationHasTakenAway) {
   EXPECT_THAT(Update(), ElementsAre());
   EXPECT_EQ(FindMissingData(), "no error");
 
+  // Moved to where the profile does not look.
+  std::filesystem::create_directory(directory + "old");
+  const std::string moved = MakeLines("moved", 5000);
+  directory.Write("a.log", moved);
+  EXPECT_THAT(Update(), ElementsAre(moved));
+  directory.Write("old/a.log.1", moved + "unread\n");
+  directory.Write("a.log", "next\n");
+  Update();
+  EXPECT_THAT(FindMissingData(), HasSubstr("Add '" + directory.Path() + "old/a.log*'"));
+
   // Packed in a form that cannot be read: after its lines were read, and before.
   const auto changed = std::filesystem::last_write_time(directory + "a.log.2");
   std::filesystem::remove(directory + "a.log.2");

@@ -76,6 +76,53 @@ TEST_F(SeenDataTest, FilesWithTheSameHeaderDiffer) {
   EXPECT_THAT(Update(), ElementsAre(header + second));
 }
 
+// As the logs of several sites, which the same program looks at every ten seconds.
+TEST_F(SeenDataTest, LogsThatBeginAlikeDiffer) {
+  const std::string checks = MakeLines("check", 3000);
+  const std::string sites[] = {checks + MakeLines("a", 3000), checks + MakeLines("b", 1000), checks};
+  for (size_t i = 0; i < 3; i++) directory.Write(std::to_string(i) + ".log", sites[i]);
+  EXPECT_THAT(Build(), testing::UnorderedElementsAreArray(sites));
+  for (size_t i = 0; i < 3; i++) Append(std::to_string(i) + ".log", "more of " + std::to_string(i) + "\n");
+  EXPECT_THAT(Update(), testing::UnorderedElementsAre("more of 0\n", "more of 1\n", "more of 2\n"));
+
+  // Packed, and with a copy of the time before.
+  WriteGzip(directory + "1.log.1.gz", {sites[1] + "more of 1\nlast of 1\n"});
+  directory.Write("0.log.1", sites[0]);
+  EXPECT_THAT(Update(), ElementsAre("last of 1\n"));
+}
+
+// They know neither the ends of the files nor the keys by which records are found.
+TEST_F(SeenDataTest, GoesOnWithRecordsOfEarlierVersions) {
+  const std::string big = MakeLines("big", 10'000), small = MakeLines("small", 20);
+  directory.Write("big.log", big);
+  directory.Write("small.log", small);
+  Build();
+  DatabaseInfo& info = GetCurrentProfile(ctx).GetDatabaseInfo();
+  for (ConfigNode* record : info.GetNode()->GetSubnodeByPath("seen_data")->Subnodes()) {
+    for (const char* name : {"end_checksum", "start_checksum"})
+      if (ConfigNode* node = record->FindSubnode(name)) record->DeleteSubnode(node);
+  }
+  info.Write();
+  for (int run = 0; run < 3; run++) {
+    const std::string line = "line of run " + std::to_string(run) + "\n";
+    Append("big.log", line);
+    Append("small.log", line);
+    EXPECT_THAT(Update(), ElementsAre(line, line)) << run;
+  }
+}
+
+// The program that writes the log does not append, so that it goes on where it was.
+TEST_F(SeenDataTest, LeavesOutWhatEmptyingLeavesInAFile) {
+  const std::string lines = MakeLines("before", 5000);
+  directory.Write("a.log", lines);
+  Build();
+  directory.Write("a.log.1", lines + "last\n");
+  directory.Write("a.log", std::string(lines.size() + 5, '\0') + "new\n");
+  EXPECT_THAT(Update(), ElementsAre("last\n", "new\n"));
+  Append("a.log", "newer\n");
+  EXPECT_THAT(Update(), ElementsAre("newer\n"));
+}
+
 TEST_F(SeenDataTest, LinesThatAreBeingWrittenAreReadOnce) {
   directory.Write("a.log", "first\nsec");
   EXPECT_THAT(Build(), ElementsAre("first\n")) << "\"sec\" may go on";
@@ -89,6 +136,9 @@ TEST_F(SeenDataTest, LinesThatAreBeingWrittenAreReadOnce) {
   EXPECT_THAT(Update(), ElementsAre("last"));
   Append("a.log", "\nafter\n");
   EXPECT_THAT(Update(), ElementsAre("after\n"));
+
+  WriteGzip(directory + "b.log.gz", {"packed\nlast"});
+  EXPECT_THAT(Update(), ElementsAre("packed\nlast")) << "nobody writes on there";
 }
 
 // A server writes, its log is rotated and compressed, and updates run at any moment; some are killed.

@@ -62,10 +62,18 @@ TEST_F(HelpExamplesTest, FormatsReadTheirLogs) {
   WriteFile("jobs.log", format.substr(2, format.find('\n') - 1));
   WriteFile("log_formats/event_server.cfg", Example("log_formats", "event_server"));
   WriteFile("events.log", Example("log_formats", "2026"));
+  WriteFile("log_formats/trace_server.cfg", Example("log_formats", "trace_server"));
+  WriteFile("traces.log", Example("log_formats", "2026-12-31 10:00:01 ERROR"));
   MakeProfile("jobs", "jobs.log", "");
   EXPECT_EQ(Report("jobs", "user"), "User,Jobs,Users,Time\nanna,1,1,1234\n");
   MakeProfile("events", "events.log", "");
   EXPECT_EQ(Report("events", "page"), "File,Events\n/a.zip,1\n");
+  MakeProfile("traces", "traces.log", "");
+  WriteFile("traces.log", ReadFile("traces.log") + "2026-12-31 10:00:07 INFO More memory\n");
+  Output({"-p", "traces", "-a", "update_database"});
+  EXPECT_THAT(Report("traces", "message"),
+              AllOf(HasSubstr("Cannot open the file  at Store.open(Store.java:17)  at Main.run(Main.java:4),1"),
+                    HasSubstr("Little memory,1"), HasSubstr("More memory,1")));
 }
 
 TEST_F(HelpExamplesTest, NumbersFieldsAndReportsAreAdded) {

@@ -26,14 +26,14 @@ class PISocket;
 // In place of "LOG N INFO" there may be "LOG AT PATH": the server reads a file of its own, and goes on with PARSED. A
 // line "ERROR MESSAGE" in front of PARSED tells that something went wrong.
 //
-// INFO is a group "info" as in .cfg files, with "\n" for its line ends: the "pathname" of the log file, and in the
-// first one of a connection
+// INFO is a group "info" as in .cfg files, with "\n" for its line ends: the "pathname" of the log file, the
+// "latest_time" that its lines can have, in seconds since 1970, and in the first one of a connection
 //   key, challenge   the feeder's proof that it knows the password, and its own challenge for the server's proof
 //   parsing          how to parse: the profile as DescribeParsing gives it. Without, the server uses its own profile.
 //   language         of the texts that entries get
 //   version          what GetParsingVersion gives for the feeder
 // A feeder that sends "parsing" also gets items in their escaped form, and behind REJECTED how many lines were headers,
-// of another format, without a date, and rejected by filters.
+// of another format, without a date, rejected by filters, and unknown (see LineCounts).
 
 constexpr std::string_view greeting = "200 Korvane Parsing Server protocol v1.0";
 constexpr std::string_view readyForLog = "200 Ok; waiting for log data";

@@ -96,12 +96,25 @@ void RemoteParser::Introduce(const FeederSettings& settings) {
   ReceiveParsedData(nothing);
 }
 
+bool RemoteParser::ParseWholeFile(LogBlock& block) {
+  const std::string_view text(block.text.data(), block.size);
+  const auto lines = static_cast<uint64_t>(std::ranges::count(text, '\n')) + !text.ends_with('\n');
+  SendLine(socket, "LOG AT " + block.file->pathname);
+  EntryBlock entries;
+  const LineCounts counts = ReceiveParsedData(entries, lines);
+  if (counts.lines != lines) return false;
+  block.entries = {std::move(entries)};
+  block.counts = counts;
+  return true;
+}
+
 // The server remembers what the headers say.
 void RemoteParser::Parse(LogBlock& block) {
+  if (block.isWholeFile && ParseWholeFile(block)) return;
   const std::string headers = file == block.file ? "" : block.file->headers;
   file = block.file;
-  SendLine(socket,
-           "LOG " + std::to_string(headers.size() + block.size) + " " + WriteInfo({{"pathname", file->pathname}}));
+  SendLine(socket, "LOG " + std::to_string(headers.size() + block.size) + " " +
+                       WriteInfo({{"pathname", file->pathname}, {"latest_time", std::to_string(file->latestTime)}}));
   ReceiveOk(socket);
   socket.WriteBytes(headers);
   socket.WriteBytes({block.text.data(), block.size});
@@ -115,11 +128,12 @@ void RemoteParser::Parse(LogBlock& block) {
   block.counts = counts;
 }
 
-LineCounts RemoteParser::ReceiveParsedData(EntryBlock& entries) {
-  const std::string line = ReceiveLine(socket);
+LineCounts RemoteParser::ReceiveParsedData(EntryBlock& entries, std::optional<uint64_t> linesOfFile) {
+  std::string line = ReceiveLine(socket);
+  if (linesOfFile && line.starts_with("ERROR ")) line = ReceiveLine(socket);  // it cannot read the file
   RaiseComplaint(line);
   const std::vector<uint64_t> numbers = ReadNumbers(std::string_view(line).substr(std::min<size_t>(7, line.size())));
-  if (!line.starts_with("PARSED ") || numbers.size() != 8 || numbers[0] > mostParsedBytes)
+  if (!line.starts_with("PARSED ") || numbers.size() != 9 || numbers[0] > mostParsedBytes)
     throw PlainError("it answered '" + line + "'");
 
   SendLine(socket, "200 Ready for parsed data");
@@ -131,7 +145,7 @@ LineCounts RemoteParser::ReceiveParsedData(EntryBlock& entries) {
     data.resize(std::min<size_t>(numbers[0], received + step));
     ReceiveBytes(socket, data.data() + received, data.size() - received);
   }
-  entries = reader.Read({data.data(), data.size()});
+  if (!linesOfFile || numbers[1] == *linesOfFile) entries = reader.Read({data.data(), data.size()});
   SendLine(socket, "200 Parsed data received");
   ReceiveOk(socket);
   return {.lines = numbers[1],
@@ -139,5 +153,6 @@ LineCounts RemoteParser::ReceiveParsedData(EntryBlock& entries) {
           .headers = numbers[4],
           .rejectedByFormat = numbers[5],
           .rejectedByDate = numbers[6],
-          .rejectedByFilter = numbers[7]};
+          .rejectedByFilter = numbers[7],
+          .unknown = numbers[8]};
 }

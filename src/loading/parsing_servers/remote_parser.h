@@ -1,6 +1,7 @@
 #pragma once
 
 #include <functional>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -36,7 +37,10 @@ class RemoteParser : public BlockParser {
 
  private:
   void Introduce(const FeederSettings& settings);
-  LineCounts ReceiveParsedData(EntryBlock& entries);
+  // False when the server has no such file, or another one.
+  bool ParseWholeFile(LogBlock& block);
+  // Of a file that the server has read itself, no entries are taken unless it had so many lines.
+  LineCounts ReceiveParsedData(EntryBlock& entries, std::optional<uint64_t> linesOfFile = std::nullopt);
 
   PISocket socket;
   ParsedDataReader reader;

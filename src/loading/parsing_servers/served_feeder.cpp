@@ -132,7 +132,10 @@ void ServedFeeder::ParseLines(std::string_view command) {
   ReceiveBytes(socket, block.text.data(), size);
   if (!run) StartRun();
   const std::string_view pathname = OptionText(info.get(), "pathname");
-  if (!run->file || run->file->pathname != pathname) run->file = std::make_shared<ParsedFile>(std::string(pathname));
+  std::string_view time = OptionText(info.get(), "latest_time");
+  const int64_t latestTime = time.empty() ? 0 : ReadNumber<int64_t>(time);
+  if (!run->file || run->file->pathname != pathname || run->file->latestTime != latestTime)
+    run->file = std::make_shared<ParsedFile>(std::string(pathname), latestTime);
   block.file = run->file;
 
   std::string problem;
@@ -182,7 +185,8 @@ void ServedFeeder::SendParsedData(const LogBlock& block, ParsedDataWriter& write
   add(counts.accepted);
   add(counts.CountUnreadable() + counts.rejectedByFilter);
   if (IsOfOwnKind()) {
-    for (uint64_t count : {counts.headers, counts.rejectedByFormat, counts.rejectedByDate, counts.rejectedByFilter})
+    for (uint64_t count :
+         {counts.headers, counts.rejectedByFormat, counts.rejectedByDate, counts.rejectedByFilter, counts.unknown})
       add(count);
   }
   SendLine(socket, line);

@@ -122,8 +122,9 @@ const Order* FindOrderOfShortestLog(const std::set<Numbers>& dates) {
       first = std::min(first, day.value_or(first));
       last = std::max(last, day.value_or(last));
     }
+    if (first > last) continue;
     const std::pair cost(wrong, last - first);
-    if (first > last || (best && cost >= fewest)) continue;
+    if (best && cost >= fewest) continue;
     best = order;
     fewest = cost;
   }

@@ -48,6 +48,7 @@ ProfileTrial TryProfile(Profile& profile, const LogSample& sample) {
                   {&LineCounts::rejectedByFilter, Reason::Filter}};
   for (const LogSample::File& file : sample.files) {
     run.BeginLogFile(file.pathname);
+    run.SetLatestTime(file.latestTime);
     for (const std::string& line : file.lines) {
       run.HandleLine(line);
       const LineCounts counts = run.TakeCounts();

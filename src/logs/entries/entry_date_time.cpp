@@ -25,7 +25,9 @@ void LogEntry::Reset() {
 std::string_view LogEntry::GetNormalizedDate() {
   if (!normalizedDate.empty()) return normalizedDate;
   const LogFieldNumbers& numbers = layout->numbers;
-  auto parse = [this](std::string_view text) { return ParseLogDate(text, layout->dateFormat, layout->missingYear); };
+  auto parse = [this](std::string_view text) {
+    return ParseLogDate(text, layout->dateFormat, entries.GetMissingYear());
+  };
   std::string_view globalDate = entries.GetGlobalDate();
   std::string_view own = RawValue(numbers.date == -1 ? numbers.dateTime : numbers.date);
   auto date = parse(SaysNothing(own) && !globalDate.empty() ? globalDate : own);
@@ -78,9 +80,9 @@ std::string_view LogEntry::FinishDateTime() {
 // What a script has put into date_time when that was finished already, in whatever layout.
 std::string_view LogEntry::NormalizeDateTime(std::string_view text) {
   if (IsNormalizedDateTime(text)) return text;
-  auto date = ParseLogDate(text, layout->dateFormat, layout->missingYear);
+  auto date = ParseLogDate(text, layout->dateFormat, entries.GetMissingYear());
   auto time = ParseLogTime(text, layout->timeFormat);
-  if (IsCorrupt(date)) date = ParseLogDate(text, ParseDateFormatName("auto"), layout->missingYear);
+  if (IsCorrupt(date)) date = ParseLogDate(text, ParseDateFormatName("auto"), entries.GetMissingYear());
   if (IsCorrupt(time)) time = ParseLogTime(text, ParseTimeFormatName("auto"));
   const std::string_view clock = HoldsOnlyDate(text) ? beginOfDay : std::string_view(time);
   if (IsCorrupt(date) || clock == corruptDateTime) return corruptDateTime;

@@ -59,7 +59,6 @@ LineLayout::LineLayout(Profile& profile) {
   }
   dateFormat = options.format.dateFormat;
   timeFormat = options.format.timeFormat;
-  missingYear = options.processing.defaultLogDateYear;
   dateOffset = options.processing.dateOffset * 3600;
   looksUpLocations = options.processing.lookUpLocationWithGeoip;
 }

@@ -69,7 +69,6 @@ struct LineLayout {
 
   const DateLayout* dateFormat;
   const TimeLayout* timeFormat;
-  MissingYear missingYear{};
   int dateOffset = 0;  // seconds
   bool looksUpLocations = false;
 

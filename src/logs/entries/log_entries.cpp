@@ -7,9 +7,12 @@
 #include "config/profile.h"
 #include "logs/entries/line_layout.h"
 #include "logs/entries/log_entry.h"
+#include "logs/entries/log_options.h"
 
 LogEntries::LogEntries(Profile& profile)
-    : ctx(profile.GetContext()), profile(profile), outer(std::exchange(ctx.State<LogScriptState>().entries, this)) {}
+    : ctx(profile.GetContext()), profile(profile), outer(std::exchange(ctx.State<LogScriptState>().entries, this)) {
+  SetLatestTime(0);
+}
 
 LogEntries::~LogEntries() {
   ctx.State<LogScriptState>().entries = outer;
@@ -98,6 +101,18 @@ void LogEntries::ReadCollectedEntries(std::string_view text) {
     if (LogEntry* entry = LookUpCollectedEntry(key, false))
       entry->lastTouched = lineCount - static_cast<uint32_t>(GetNodeInt(node, "age"));
   }
+}
+
+void LogEntries::SetLatestTime(int64_t seconds) {
+  const MissingYear next = ReadMissingYear(profile.Prepared<LogOptions>().processing.defaultLogDateYear,
+                                           seconds > 0 ? seconds : time(nullptr));
+  if (next == missingYear) return;
+  // Open entries keep the year of their own lines.
+  for (auto& [key, entry] : collected) {
+    const LogFieldNumbers& numbers = entry->Layout().numbers;
+    if (entry->HasValue(numbers.date) || entry->HasValue(numbers.dateTime)) entry->GetNormalizedDate();
+  }
+  missingYear = next;
 }
 
 void LogEntries::SetGlobalDate(std::string_view date) {

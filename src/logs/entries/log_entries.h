@@ -7,6 +7,7 @@
 #include <string_view>
 #include <vector>
 
+#include "base/log_dates.h"
 #include "config/run_context.h"
 
 class LogEntry;
@@ -46,6 +47,10 @@ class LogEntries {
   // The date in force for lines that have none of their own: from a header line or the name of the log file.
   void SetGlobalDate(std::string_view date);
   const std::string& GetGlobalDate() const { return globalDate; }
+  // The lines that come next were written at this time at the latest, in seconds since 1970; 0: nobody knows.
+  void SetLatestTime(int64_t time);
+  // That of dates without one.
+  const MissingYear& GetMissingYear() const { return missingYear; }
 
   std::string logPathname;   // of the log file that is being read
   uint32_t lineCount = 0;    // of log lines handled so far
@@ -58,6 +63,7 @@ class LogEntries {
   RunContext& ctx;
   Profile& profile;
   std::string globalDate;
+  MissingYear missingYear;
   std::map<std::string, LogEntry*, std::less<>> collected;  // by their keys in small letters
   std::vector<std::unique_ptr<LogEntry>> all;
   std::vector<LogEntry*> free;

@@ -18,6 +18,10 @@ const std::string& LogEntry::GetGlobalDate() const {
   return entries.GetGlobalDate();
 }
 
+const MissingYear& LogEntry::GetMissingYear() const {
+  return entries.GetMissingYear();
+}
+
 void LogEntry::StartLine(std::string_view newLine) {
   line = newLine;
   const std::shared_ptr<const LineLayout>& newest = GetLineLayout(entries.GetProfile());

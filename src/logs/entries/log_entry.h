@@ -6,6 +6,7 @@
 #include <string_view>
 #include <vector>
 
+#include "base/log_dates.h"
 #include "base/regexp.h"
 #include "config/run_context.h"
 #include "logs/entries/text_arena.h"
@@ -47,6 +48,7 @@ class LogEntry {
   bool IsFinal(int field) const { return field != -1 && states[field] == State::Final; }
   // The date in force for lines without one.
   const std::string& GetGlobalDate() const;
+  const MissingYear& GetMissingYear() const;
   // The same as the database keeps it: "(empty)" also where a script has set an empty text.
   std::string_view GetValueForDatabaseField(int databaseField);
   // An entry with nothing but this one's value of a field, to see what follows from that. Good until the next call.

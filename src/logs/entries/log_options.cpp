@@ -46,7 +46,7 @@ void LogOptions::Load(Profile& profile) {
   format.timeFormat = ParseTimeFormatName(timeFormat.empty() ? "auto" : timeFormat);
 
   Group process(profile, "log.processing");
-  processing.defaultLogDateYear = ReadMissingYear(process.Text("default_log_date_year"));
+  processing.defaultLogDateYear = process.Text("default_log_date_year");
   processing.dateOffset = process.Int("date_offset");
   processing.lookUpLocationWithGeoip = process.Bool("look_up_location_with_geoip");
   processing.readBlockSize = process.Size("read_block_size");

@@ -28,8 +28,8 @@ struct LogFormatOptions {
 };
 
 struct LogProcessingOptions {
-  MissingYear defaultLogDateYear;
-  int32_t dateOffset;  // hours
+  std::string defaultLogDateYear;  // for ReadMissingYear
+  int32_t dateOffset;              // hours
   bool lookUpLocationWithGeoip;
   int64_t readBlockSize;
 };

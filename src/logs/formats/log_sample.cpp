@@ -57,7 +57,7 @@ LogSample ReadLogSample(ConfigNode* sources, size_t lineCount) {
     std::string data = ReadBeginning(reader, *source, lineCount);
     if (data.empty()) continue;
     uint64_t size = std::max<uint64_t>(source->GetFileSize(), data.size());
-    sample.files.push_back({source->GetTypeName(), size, SplitLines(data, lineCount)});
+    sample.files.push_back({source->GetTypeName(), size, SplitLines(data, lineCount), reader.GetLatestTime()});
     if (!sample.data.empty() && sample.data.back() != '\n') sample.data += '\n';  // the last line of the file before
     sample.data += data;
   }

@@ -11,6 +11,7 @@ struct LogSample {
     std::string pathname;
     uint64_t size;                   // of the whole file, as far as it is known
     std::vector<std::string> lines;  // without their line ends; at least one
+    int64_t latestTime = 0;          // that they can have, in seconds since 1970; 0: nobody knows
   };
   std::vector<File> files;  // none while the log is empty
   std::string data;  // the bytes that were read, of all files

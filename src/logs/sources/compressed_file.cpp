@@ -75,6 +75,7 @@ class CompressedFile : public LogFile {
  public:
   explicit CompressedFile(std::unique_ptr<LogFile> file) : file(std::move(file)), block(128 << 10) {}
 
+  bool IsPacked() const override { return true; }
   uint64_t GetPosition() const override { return file->GetPosition() - input.size(); }
 
  protected:
@@ -91,6 +92,14 @@ class CompressedFile : public LogFile {
       }
     }
     return static_cast<size_t>(at - buffer);
+  }
+
+  void RestartData() override {
+    file->Restart();
+    input = {};
+    inputEnded = false;
+    decoder.Restart();
+    state = State::InStream;
   }
 
  private:

@@ -97,6 +97,14 @@ size_t FileLogSource::ReadRaw(char* buffer, size_t size) {
   return 0;
 }
 
+int64_t FileLogSource::GetLatestTime() const {
+  constexpr int64_t nanoseconds = 1'000'000'000, month = 31 * 86400;
+  const int64_t modified = GetModificationTime();
+  const int64_t written = modified > 0 ? modified / nanoseconds : time(nullptr);
+  const int64_t named = FindDateOfPart(current.path);
+  return named > 0 ? std::min(written, named + month) : written;  // copies lose their times, names stay
+}
+
 double FileLogSource::GetTotalSize() const {
   double size = 0;
   for (const ListedFile& listed : files) size += static_cast<double>(listed.size);

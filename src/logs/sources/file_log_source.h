@@ -22,9 +22,11 @@ class FileLogSource : public LogSource {
   bool OpenNextFile() override;
   size_t ReadRaw(char* buffer, size_t size) override;
   bool SkipRaw(uint64_t bytes) override { return file->Skip(bytes); }
+  void Restart() override { file->Restart(); }
   bool IsComplete() const override { return file->IsComplete(); }
   std::string GetTypeName() const override { return current.path; }
   uint64_t GetFileSize() const override { return current.size; }
+  int64_t GetLatestTime() const override;
   std::string GetFileState() const override { return fileState; }
   double GetTotalSize() const override;
   double GetPosition() const override;
@@ -43,6 +45,9 @@ class FileLogSource : public LogSource {
   // What the profile names: a file, a folder or a pattern.
   virtual std::string GetAddress() const = 0;
   virtual bool IsOneFile() const = 0;
+  // When the file was written last, in nanoseconds since 1970; 0 when nobody knows.
+  virtual int64_t GetModificationTime() const { return current.modified; }
+  bool IsPacked() const { return file->IsPacked(); }
 
   std::vector<ListedFile> files;
   ListedFile current;

@@ -19,10 +19,17 @@ class LocalFileLogSource : public FileLogSource {
   LocalFileLogSource(ConfigNode* entry, ReadMode mode)
       : FileLogSource(entry, mode), pattern(GetLocalFilePattern(entry)) {}
 
+  bool IsLocalFile() const override { return true; }
   bool IsBeingWritten() const override {
     constexpr int64_t recently = 60;  // in seconds
     struct stat status {};
-    return stat(current.path.c_str(), &status) == 0 && std::abs(time(nullptr) - status.st_mtime) < recently;
+    return !IsPacked() && stat(current.path.c_str(), &status) == 0 &&
+           std::abs(time(nullptr) - status.st_mtime) < recently;
+  }
+
+  bool IsQuickToRead() const override {
+    constexpr uint64_t small = 8 << 20;
+    return current.size > 0 && (!IsPacked() || current.size <= small);
   }
 
   std::string GetReadingMessage() override {
@@ -53,6 +60,13 @@ class LocalFileLogSource : public FileLogSource {
   std::string FindFileState(ListedFile& listed) override {
     struct stat status {};
     return stat(listed.path.c_str(), &status) == 0 ? DescribeFileState(status) : "";
+  }
+
+  // It may grow while it is read.
+  int64_t GetModificationTime() const override {
+    struct stat status {};
+    if (stat(current.path.c_str(), &status) != 0) return current.modified;
+    return status.st_mtim.tv_sec * int64_t{1'000'000'000} + status.st_mtim.tv_nsec;
   }
 
   std::unique_ptr<LogFile> OpenFile(const ListedFile& listed, std::string& reason) override {

@@ -3,14 +3,19 @@
 #include <algorithm>
 #include <utility>
 
+#include "base/debug_output.h"
+#include "base/digests.h"
 #include "config/messages.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "logs/sources/log_source_state.h"
+#include "logs/sources/rotated_files.h"
 #include "logs/sources/rotated_parts.h"
+#include "tasks/safe_points.h"
 #include "tasks/task_progress.h"
 
 constexpr size_t aheadBlock = 64 << 10;
+constexpr size_t searchedBlock = 256 << 10;
 
 LogDataReader::LogDataReader(LogSource& source)
     : ctx(source.ctx),
@@ -28,14 +33,17 @@ bool LogDataReader::NextFile() {
   bool opened = hasFile = source.OpenNextFile();
   if (seen) NoteFinishedFile(opened ? source.GetFileState() : "");
   if (!opened) {
-    CheckRotatedLogs();
+    // A log that is read without its rotated parts loses what it had between the last run and the rotation.
+    if (!begunAnew.empty()) ReportUnreadParts(ctx, source.profile, *seen, std::exchange(begunAnew, {}));
     return false;
   }
   text.StartFile();
   position = 0;
   ahead.clear();
   aheadStart = 0;
+  recent.clear();
   skippedBeginning = {};
+  years.clear();
   if (!seen) return true;
 
   sstring pathname = source.GetTypeName();
@@ -46,23 +54,17 @@ bool LogDataReader::NextFile() {
   if (source.mode != ReadMode::New) {
     // A run that begins anew knows its own files, so that a copy beside the log counts once.
     if (source.mode == ReadMode::All && source.GetFileSize() > 0) SkipSeenData();
+    FindYears();
     return true;
   }
   SkipSeenData();
   if (position == 0 && seen->HasRecordOf(pathname)) begunAnew.push_back(pathname);
+  FindYears();
   const bool isUnknown = position == 0 && !seen->beginning.empty();
   if (!isUnknown || source.GetMemory() == LogSource::Memory::Beginning) return true;
   ReportMissingLogData(ctx, "$lang_messages.ERROR_ODBC_UNKNOWN_ROWS", {pathname});
   seen->beginning.clear();
   return NextFile();
-}
-
-// A log that is read without its rotated parts loses what it had between the last run and the rotation.
-void LogDataReader::CheckRotatedLogs() {
-  for (const std::string& pathname : std::exchange(begunAnew, {})) {
-    const std::string part = FindUnreadPart(ctx, source.profile, *seen, pathname);
-    if (!part.empty()) ReportMissingLogData(ctx, "$lang_messages.ERROR_LOG_ROTATED", {pathname, part});
-  }
 }
 
 void LogDataReader::NoteFinishedFile(const sstring& nextState) {
@@ -79,11 +81,13 @@ size_t LogDataReader::Read(char* buffer, size_t size) {
   // What is no file may keep its next bytes for long.
   constexpr size_t leastRead = 1024;
   if (n == 0 || (source.GetFileSize() > 0 && size - n >= leastRead)) n += text.Read(buffer + n, size - n);
+  n = EndWithYear(buffer, n);
   const bool isBeginning = position < SeenData::beginningSize && seen && position == seen->beginning.size();
   if (isBeginning && source.GetMemory() != LogSource::Memory::LastRow) {
     seen->beginning.append(buffer, std::min<size_t>(n, SeenData::beginningSize - position));
   }
   position += n;
+  if (seen) recent.append(buffer, n);
   if (progress) {
     progress->SetPosition(source.GetPosition());
     progress->AddLogBytes(n);
@@ -91,9 +95,60 @@ size_t LogDataReader::Read(char* buffer, size_t size) {
   return n;
 }
 
+// Leaves what belongs to the next year to the next call.
+size_t LogDataReader::EndWithYear(const char* buffer, size_t size) {
+  for (const NewYears::Year& year : years) {
+    if (year.end <= position || year.end >= position + size) continue;
+    const size_t own = year.end - position;
+    ahead.replace(0, std::exchange(aheadStart, 0), buffer + own, size - own);
+    return own;
+  }
+  return size;
+}
+
+int64_t LogDataReader::GetLatestTime() const {
+  for (const NewYears::Year& year : years) {
+    if (position <= year.end) return year.latestTime;
+  }
+  constexpr int64_t step = 900;  // time zones differ by whole steps, so that a day ends with one
+  const int64_t latest = source.GetLatestTime();
+  return (latest > 0 ? latest : time(nullptr)) / step * step;
+}
+
+// Dates may lack their year. A file that goes on for longer than one is read twice, first to find where years begin.
+void LogDataReader::FindYears() {
+  if (!source.IsQuickToRead() || (aheadStart == ahead.size() && !ReadAhead())) return;
+  if (!NewYears::BeginsWithShortDate(std::string_view(ahead).substr(aheadStart))) return;
+  NewYears search;
+  std::string block = ahead.substr(aheadStart);
+  size_t rest = search.Add(block);
+  bool isAllAhead = true;
+  for (;; isAllAhead = false) {
+    StopIfCancelled();
+    block.erase(0, block.size() - rest);
+    block.resize(rest + searchedBlock);
+    const size_t n = text.Read(block.data() + rest, searchedBlock);
+    if (n == 0) break;
+    block.resize(rest + n);
+    rest = search.Add(block);
+  }
+  years = search.FindEarlierYears(source.GetLatestTime());
+  for (NewYears::Year& year : years) year.end += position;
+  if (isAllAhead) return;
+  const uint64_t start = position;
+  const std::string before = recent;
+  Restart();
+  SkipText(start);
+  recent = before;
+}
+
 void LogDataReader::MarkProcessed(size_t unused) {
   if (!seen) return;
   seen->processed = position - unused;
+  const size_t used = recent.size() - unused;
+  const size_t kept = std::min(used, SeenData::endSize);
+  recent.erase(0, used - kept);
+  seen->endOfProcessed.assign(recent, 0, kept);
   if (unused > 0 || !text.IsUpToDate() || source.GetMemory() != LogSource::Memory::LastRow) return;
   const LogSource::LastRow row = source.GetLastRow();
   seen->lastRows[row.table] = row.value;
@@ -123,24 +178,75 @@ bool LogDataReader::HasStalled() {
 }
 
 void LogDataReader::SkipSeenData() {
-  while (ahead.size() < SeenData::beginningSize && !HasStalled() && ReadAhead()) {
-  }
-  seen->beginning = ahead.substr(0, SeenData::beginningSize);
-  uint64_t known = seen->Recognise();
-  if (known > 0) SkipKnownText(known);
-  seen->processed = position;
+  seen->beginning = ReadBeginning();
+  const uint64_t nuls = text.GetLeadingNuls();
+  const SeenDataRecord* record = FindRecord(*seen);
+  seen->SetCurrentRecord(record);
+  if (!record && nuls > 0) SkipTextAfter(nuls);
+  if (position == 0) return;
+  DebugLine(Debug::LogSources, "Seen before: ", position, " bytes of ", source.GetTypeName());
+  skippedBeginning = std::string_view(seen->beginning).substr(0, position);
+  MarkProcessed(0);
 }
 
-void LogDataReader::SkipKnownText(uint64_t known) {
-  if (progress) {
-    progress->SetStepLabel(GetMessageText(ctx, "$lang_stats.progress.skipping_previously_seen_data"));
+std::string_view LogDataReader::ReadBeginning() {
+  while (ahead.size() < SeenData::beginningSize && !HasStalled() && ReadAhead()) {
   }
-  skippedBeginning = std::string_view(seen->beginning).substr(0, known);
-  SkipText(known - 1);
-  if (aheadStart == ahead.size() && !ReadAhead()) return;  // the file has become shorter
-  position++;
-  SkipRestOfLine(ahead[aheadStart++]);
-  if (progress) progress->SetStepLabel(source.GetProgressLabel());
+  return std::string_view(ahead).substr(0, SeenData::beginningSize);
+}
+
+const SeenDataRecord* LogDataReader::FindRecord(const SeenData& records) {
+  for (const SeenDataRecord* record : records.FindRecords(ReadBeginning())) {
+    StopIfCancelled();
+    if (progress) {
+      progress->SetStepLabel(GetMessageText(ctx, "$lang_stats.progress.skipping_previously_seen_data"));
+    }
+    const bool isKnown = SkipKnownText(*record);
+    if (progress) progress->SetStepLabel(source.GetProgressLabel());
+    if (isKnown) return record;
+    Restart();
+  }
+  return nullptr;
+}
+
+// Earlier versions took the NULs at the beginning of a file for text, and counted them. So all logs with many of them
+// began alike, and what they read of one stands for all.
+void LogDataReader::SkipTextAfter(uint64_t nuls) {
+  const std::string beginning = std::string(std::min<uint64_t>(nuls, SeenData::beginningSize), '@') + seen->beginning;
+  for (const SeenDataRecord* record : seen->FindRecords(beginning.substr(0, SeenData::beginningSize))) {
+    if (record->bytesAlreadyProcessed <= nuls) continue;
+    SeenDataRecord known = *record;
+    known.bytesAlreadyProcessed -= nuls;
+    SkipKnownText(known);
+    if (position < known.bytesAlreadyProcessed) seen->beginning.clear();  // nobody knows where it ended: no record
+    return;
+  }
+}
+
+void LogDataReader::Restart() {
+  source.Restart();
+  text.StartFile();
+  position = 0;
+  ahead.clear();
+  aheadStart = 0;
+  recent.clear();
+}
+
+// False when the file is another one, which only begins like that of the record.
+bool LogDataReader::SkipKnownText(const SeenDataRecord& record) {
+  // What comes only once has to be taken for the same.
+  const bool isCertain = record.endChecksum.empty() || source.GetFileSize() == 0;
+  const auto length = std::min<uint64_t>(record.bytesAlreadyProcessed, SeenData::endSize);
+  SkipText(record.bytesAlreadyProcessed - length);
+  while (ahead.size() - aheadStart < length && ReadAhead()) {
+  }
+  recent.assign(ahead, aheadStart, length);
+  aheadStart += recent.size();
+  position += recent.size();
+  if (recent.size() < length) return isCertain || MayBePartsOfOneLog(source.GetTypeName(), record.logFilename);
+  if (!isCertain && ComputeMD5HexOfString(recent) != record.endChecksum) return false;
+  SkipRestOfLine(recent.back());
+  return true;
 }
 
 void LogDataReader::SkipText(uint64_t bytes) {
@@ -166,6 +272,7 @@ void LogDataReader::SkipRestOfLine(char last) {
     char next = ahead[aheadStart];
     if (last == '\r' && next != '\n') return;
     last = next;
+    recent += next;
     aheadStart++;
     position++;
   }

@@ -6,6 +6,7 @@
 
 #include "logs/sources/log_source.h"
 #include "logs/sources/log_text.h"
+#include "logs/sources/new_years.h"
 #include "logs/sources/seen_data.h"
 
 class TaskProgress;
@@ -34,18 +35,27 @@ class LogDataReader {
     bool isFollowed = source.mode == ReadMode::All || source.mode == ReadMode::New;
     return isFollowed && (source.IsBeingWritten() || !source.IsComplete());
   }
+  // When the text that was read last was written at the latest, in seconds since 1970, within a quarter of an hour.
+  int64_t GetLatestTime() const;
+  // In place of reading the file from its start: goes behind what was processed of it, as one of the records says.
+  // Null when it was never read; then it is still at its start.
+  const SeenDataRecord* FindRecord(const SeenData& records);
   // Notes for SaveSeenDataRecords that all text up to here, but for the last `unused` bytes, has been processed.
   void MarkProcessed(size_t unused);
 
  private:
-  void CheckRotatedLogs();
   void NoteFinishedFile(const sstring& nextState);
+  void FindYears();
+  size_t EndWithYear(const char* buffer, size_t size);
   void SkipSeenData();
   bool HasStalled();
-  void SkipKnownText(uint64_t known);
+  std::string_view ReadBeginning();
+  bool SkipKnownText(const SeenDataRecord& record);
+  void SkipTextAfter(uint64_t nuls);
   void SkipText(uint64_t bytes);
   void SkipRestOfLine(char last);
   bool ReadAhead();
+  void Restart();
 
   RunContext& ctx;
   LogSource& source;
@@ -59,5 +69,7 @@ class LogDataReader {
   std::vector<std::string> begunAnew;  // names of files that had other contents when they were read last
   std::string ahead;                   // text that was read before anybody asked for it
   size_t aheadStart = 0;
+  std::string recent;  // the text before `position`, as far as SeenData::endOfProcessed may need it
   std::string_view skippedBeginning;
+  std::vector<NewYears::Year> years;  // of the file, but for the last one
 };

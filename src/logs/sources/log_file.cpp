@@ -37,6 +37,13 @@ bool LogFile::Skip(uint64_t bytes) {
   return true;
 }
 
+void LogFile::Restart() {
+  ahead.clear();
+  aheadStart = 0;
+  StartAnew();
+  RestartData();
+}
+
 namespace {
 
 class PlainFile : public LogFile {
@@ -64,6 +71,11 @@ class PlainFile : public LogFile {
     if (lseek(descriptor, static_cast<off_t>(bytes), SEEK_CUR) < 0) return false;
     position += bytes;
     return true;
+  }
+
+  void RestartData() override {
+    lseek(descriptor, 0, SEEK_SET);
+    position = 0;
   }
 
  private:

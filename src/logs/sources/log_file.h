@@ -23,6 +23,9 @@ class LogFile {
   // Leaves out the next bytes without reading them; false where only reading leads on.
   bool Skip(uint64_t bytes);
 
+  // Begins the file again, or the current one of an archive.
+  void Restart();
+
   // False when the data ended before its real end.
   bool IsComplete() const { return complete; }
   // Why, such as "unexpected end of the file"; empty when all is well, and when the user knows already.
@@ -32,12 +35,15 @@ class LogFile {
   virtual bool OpenNextMember() { return false; }
   // How much has been read of the file as it is stored.
   virtual uint64_t GetPosition() const = 0;
+  // Whether its text is stored compressed: nobody writes on in such a file.
+  virtual bool IsPacked() const { return false; }
   // Of a file that can be read in any order; else -1.
   virtual int GetDescriptor() const { return -1; }
 
  protected:
   virtual size_t ReadData(char* buffer, size_t size) = 0;
   virtual bool SkipData(uint64_t) { return false; }
+  virtual void RestartData() = 0;
   void EndEarly(std::string reason) {
     damage = std::move(reason);
     complete = false;

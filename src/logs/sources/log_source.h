@@ -47,10 +47,17 @@ class LogSource {
   // Leaves out the next bytes of the file; false where only reading leads on.
   virtual bool SkipRaw(uint64_t) { return false; }
 
+  // Begins the file again. Only for files whose size is known.
+  virtual void Restart() {}
+
   // What is being read: the path of the file, "command", "stdin".
   virtual sstring GetTypeName() const = 0;
   // Of the file as it is stored; 0 when nobody knows.
   virtual uint64_t GetFileSize() const { return 0; }
+  // When the last line of the file was written at the latest, in seconds since 1970; 0 when nobody knows.
+  virtual int64_t GetLatestTime() const { return 0; }
+  // Whether the file may well be read twice.
+  virtual bool IsQuickToRead() const { return false; }
   // How an update knows what of the data was read before.
   enum class Memory : uint8_t {
     Beginning,       // data with a new beginning is new
@@ -64,6 +71,8 @@ class LogSource {
   };
   // That was handed out to its end.
   virtual LastRow GetLastRow() const { return {}; }
+  // Whether it is a file of this machine.
+  virtual bool IsLocalFile() const { return false; }
   // Changes whenever the file does, and stays when it is renamed; empty for what is no file.
   virtual sstring GetFileState() const { return ""; }
   // Whether more may be written to the file at any moment.

@@ -6,6 +6,7 @@
 #include "config/node_access.h"
 #include "config/profile.h"
 #include "logs/sources/log_source.h"
+#include "logs/sources/rotated_files.h"
 #include "net/remote_file_client.h"
 #include "net/server_address.h"
 #include "script/interp/builtin.h"
@@ -51,6 +52,11 @@ static Value GetLogSourceDirectoryContents(Call& call) {
   return {};
 }
 
+// find_pattern_of_log('/var/log/access.log'): see FindPatternOfLog.
+static Value FindPattern(Call& call) {
+  return FindPatternOfLog(std::string(call.Text(0)));
+}
+
 // take_login_from_address('volatile.new_profile.log_source.0'): see TakeLoginFromAddress.
 static Value TakeLogin(Call& call) {
   TakeLoginFromAddress(call.Node(0));
@@ -60,5 +66,6 @@ static Value TakeLogin(Call& call) {
 static const BuiltinFamily logSourcesBuiltins{
     {"get_files_matching_log_source", GetFilesMatchingLogSource},
     {"get_log_source_directory_contents", GetLogSourceDirectoryContents},
+    {"find_pattern_of_log", FindPattern},
     {"take_login_from_address", TakeLogin},
 };

@@ -40,6 +40,7 @@ void LogTextReader::CloseConverter() {
 
 void LogTextReader::StartFile() {
   atStart = true;
+  leadingNuls = 0;
   input = {};
   needsInput = true;
 }
@@ -57,6 +58,11 @@ size_t LogTextReader::ReadStart(char* buffer, size_t size) {
     size_t n = source.ReadRaw(buffer + length, size - length);
     if (n == 0) break;
     length += n;
+    if (givenCharset.starts_with("UTF-16")) continue;
+    // What emptying a file leaves to a program that does not append.
+    const size_t nuls = std::min(std::string_view(buffer, length).find_first_not_of('\0'), length);
+    std::memmove(buffer, buffer + nuls, length -= nuls);
+    leadingNuls += nuls;
   }
   atStart = false;
   const std::string_view data(buffer, length);
@@ -121,5 +127,5 @@ size_t LogTextReader::Convert(char* buffer, size_t size) {
 }
 
 bool LogTextReader::Skip(uint64_t bytes) {
-  return converter == noConverter && source.SkipRaw(bytes);
+  return !atStart && converter == noConverter && source.SkipRaw(bytes);
 }

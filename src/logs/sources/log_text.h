@@ -9,7 +9,7 @@ class LogSource;
 class RunContext;
 
 // Makes text of the raw data of a log source: without byte-order marks, in the character set that the profile wants or
-// else as it is (UTF-16 becomes UTF-8), and with "@" for NUL bytes.
+// else as it is (UTF-16 becomes UTF-8), and with "@" for NUL bytes. Those before the first character are left out.
 class LogTextReader {
  public:
   explicit LogTextReader(LogSource& source);
@@ -22,6 +22,8 @@ class LogTextReader {
   size_t Read(char* buffer, size_t size);
   // Whether Read has given all text of what came from the source.
   bool IsUpToDate() const { return input.empty(); }
+  // The NULs before the text.
+  uint64_t GetLeadingNuls() const { return leadingNuls; }
   // Leaves out the next bytes of the text; false where only reading leads on.
   bool Skip(uint64_t bytes);
 
@@ -35,6 +37,7 @@ class LogTextReader {
 
   LogSource& source;
   bool atStart = true;
+  uint64_t leadingNuls = 0;
 
   // What the profile asks for; empty when it does not.
   std::string givenCharset, wantedCharset;

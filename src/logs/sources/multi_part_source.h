@@ -20,9 +20,13 @@ class MultiPartLogSourceFile : public LogSource {
   bool IsStream() const override { return parts[current]->IsStream(); }
   bool IsSilent(int milliseconds) override { return parts[current]->IsSilent(milliseconds); }
   bool SkipRaw(uint64_t bytes) override { return parts[current]->SkipRaw(bytes); }
+  void Restart() override { parts[current]->Restart(); }
 
   sstring GetTypeName() const override { return parts[current]->GetTypeName(); }
   uint64_t GetFileSize() const override { return parts[current]->GetFileSize(); }
+  bool IsLocalFile() const override { return parts[current]->IsLocalFile(); }
+  int64_t GetLatestTime() const override { return parts[current]->GetLatestTime(); }
+  bool IsQuickToRead() const override { return parts[current]->IsQuickToRead(); }
   sstring GetFileState() const override { return parts[current]->GetFileState(); }
   bool IsBeingWritten() const override { return parts[current]->IsBeingWritten(); }
   bool IsComplete() const override { return parts[current]->IsComplete(); }

@@ -103,7 +103,7 @@ class RemoteFileLogSource : public FileLogSource {
   // The clocks of two machines may differ.
   bool IsBeingWritten() const override {
     constexpr int64_t recently = 3600;  // in seconds
-    return time(nullptr) - current.modified / nanoseconds < recently || current.modified == 0;
+    return !IsPacked() && (time(nullptr) - current.modified / nanoseconds < recently || current.modified == 0);
   }
 
   std::string GetReadingMessage() override {

@@ -20,6 +20,7 @@ class RemoteLogFile : public LogFile {
  protected:
   size_t ReadData(char* buffer, size_t size) override;
   bool SkipData(uint64_t bytes) override;
+  void RestartData() override;
 
  private:
   // What is read again after a break, to see whether it is the same file.
@@ -108,6 +109,13 @@ bool RemoteLogFile::SkipData(uint64_t bytes) {
   position += bytes;
   lastBytes.clear();
   return true;
+}
+
+void RemoteLogFile::RestartData() {
+  client->CloseFile();
+  isOpen = false;
+  position = 0;
+  lastBytes.clear();
 }
 
 }  // namespace

@@ -1,10 +1,12 @@
 #include "logs/sources/rotated_files.h"
 
 #include <algorithm>
+#include <ctime>
 #include <map>
-#include <string>
 #include <tuple>
 
+#include "base/directories.h"
+#include "base/regexp.h"
 #include "base/sstring.h"
 
 namespace {
@@ -21,7 +23,7 @@ struct PartName {
   }
 };
 
-constexpr std::string_view separators = "-_.";
+constexpr std::string_view separators = "-_.", separatorsOfTime = "-_.T";
 
 bool IsDate(std::string_view digits, std::string_view before) {
   const auto isIn = [&](size_t at, const char* first, const char* last) {
@@ -42,7 +44,8 @@ void TakeDate(PartName& part) {
     for (; end < path.size(); end++) {
       if (IsDigit(path[end])) {
         digits += path[end];
-      } else if (!Contains(separators, path[end]) || end + 1 == path.size() || !IsDigit(path[end + 1])) {
+      } else if (!Contains(digits.size() == 8 ? separatorsOfTime : separators, path[end]) || end + 1 == path.size() ||
+                 !IsDigit(path[end + 1])) {
         break;
       }
     }
@@ -54,19 +57,49 @@ void TakeDate(PartName& part) {
   }
 }
 
+// Takes the number out of "access.log.1" and "access.1.log".
+void TakeNumber(PartName& part) {
+  constexpr size_t mostDigits = 3;  // "access.2026" is a year
+  size_t end = part.log.size();
+  for (int i = 0; i < 2; i++) {
+    const size_t dot = end == 0 ? std::string::npos : part.log.rfind('.', end - 1);
+    if (dot == std::string::npos || Contains(std::string_view(part.log).substr(dot), '/')) return;
+    const std::string digits = part.log.substr(dot + 1, end - dot - 1);
+    if (!digits.empty() && digits.size() <= mostDigits && IsAllDigits(digits)) {
+      part.number = std::stoi(digits);
+      part.log.erase(dot, end - dot);
+      return;
+    }
+    end = dot;
+  }
+}
+
 PartName ReadName(std::string_view path) {
   for (std::string_view kind : {".gz", ".bz2", ".zip", ".xz", ".zst"}) {
     if (path.ends_with(kind)) path.remove_suffix(kind.size());
   }
   PartName part{std::string(path)};
   TakeDate(part);
-  constexpr size_t mostDigits = 3;  // "access.2026" is a year
-  const size_t dot = part.log.rfind('.');
-  const std::string_view last = dot == std::string::npos ? "" : std::string_view(part.log).substr(dot + 1);
-  if (last.empty() || last.size() > mostDigits || !IsAllDigits(last)) return part;
-  part.number = std::stoi(std::string(last));
-  part.log.erase(dot);
+  TakeNumber(part);
   return part;
+}
+
+std::string EscapeForRegexp(std::string_view text) {
+  std::string escaped;
+  for (char c : text) {
+    if (Contains("\\^$[]|()*+?{}", c)) escaped += '\\';
+    escaped += c == '.' ? std::string("[.]") : std::string(1, c);
+  }
+  return escaped;
+}
+
+// From the simplest to the most exact one.
+std::vector<std::string> ListPatternsOfLog(std::string_view log) {
+  const size_t dot = std::min(log.rfind('.'), log.size());
+  const std::string name(log.substr(0, dot)), kind(log.substr(dot));
+  const std::string start = "^" + EscapeForRegexp(name), part = "[0-9][-_.T0-9]*)?",
+                    end = EscapeForRegexp(kind) + "([-_.]" + part + "([.](gz|bz2|zip|xz|zst))?$";
+  return {name + kind + "*", name + "*" + kind + "*", start + "([-_.]" + part + end, start + "(" + part + end};
 }
 
 }  // namespace
@@ -86,4 +119,42 @@ void SortByAge(std::vector<ListedFile>& files) {
     for (size_t i = 0; i < parts.size(); i++) sorted[parts[i]] = std::move(files[byName[i]]);
   }
   files = std::move(sorted);
+}
+
+bool MayBePartsOfOneLog(std::string_view path, std::string_view other) {
+  return !Contains(other, '/') || ReadName(path).log == ReadName(other).log;
+}
+
+std::string FindPatternOfLog(const std::string& path) {
+  const std::string folder = path.substr(0, path.rfind('/') + 1);
+  const std::string fileName = path.substr(folder.size()), log = ReadName(fileName).log;
+  std::vector<std::string> names{fileName};
+  for (const DirectoryEntry& entry : ListDirectoryEntries(folder)) {
+    if (!entry.isDirectory) names.push_back(entry.name);
+  }
+  const auto isPart = [&](const std::string& name) { return ReadName(name).log == log; };
+  const bool isRotated = log.ends_with("log") || std::ranges::any_of(names, [&](const std::string& name) {
+                           return name.size() > log.size() && name.starts_with(log) && isPart(name);
+                         });
+  if (!isRotated) return path;
+  for (const std::string& pattern : ListPatternsOfLog(log)) {
+    const Regexp expression = CompileRegexp(pattern.starts_with('^') ? pattern : WildcardToRegexp(pattern, false));
+    const auto isRight = [&](const std::string& name) { return expression.MatchesWhole(name) == isPart(name); };
+    if (std::ranges::all_of(names, isRight)) return folder + pattern;
+  }
+  return path;
+}
+
+int64_t FindDateOfPart(std::string_view path) {
+  const PartName part = ReadName(path);
+  const std::string_view digits = part.date;
+  if (!IsDigit(digits[0])) return 0;
+  const bool hasCentury = digits.size() >= 8 && (digits.starts_with("19") || digits.starts_with("20"));
+  if (digits.size() == 10 && !hasCentury) return std::stoll(part.date);  // of rotatelogs
+  const std::string day = (hasCentury ? "" : "20") + part.date;
+  tm date{};
+  date.tm_year = std::stoi(day.substr(0, 4)) - 1900;
+  date.tm_mon = std::stoi(day.substr(4, 2)) - 1;
+  date.tm_mday = std::stoi(day.substr(6, 2));
+  return timegm(&date);
 }

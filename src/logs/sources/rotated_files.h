@@ -1,5 +1,8 @@
 #pragma once
 
+#include <cstdint>
+#include <string>
+#include <string_view>
 #include <vector>
 
 #include "logs/sources/file_log_source.h"
@@ -8,3 +11,15 @@
 // names before that, since a copy may have any time: "access.log.2.gz" is older than "access.log.1", and
 // "access.log-20260101" older than "access.log-20260102". The oldest comes first.
 void SortByAge(std::vector<ListedFile>& files);
+
+// Whether the names are those of parts of one log, or of copies of them: the same but for date, number and compression.
+// What has no path, as the output of a command, may be any log.
+bool MayBePartsOfOneLog(std::string_view path, std::string_view other);
+
+// The pattern for all parts of the log to which a file belongs, also those to come, and for no other file of its
+// folder. Where wildcards cannot tell them apart, the name is a regular expression, from "^" to "$". The path itself
+// where it is no log that goes on.
+std::string FindPatternOfLog(const std::string& path);
+
+// The date in the name of a rotated file, in seconds since 1970; 0 without one.
+int64_t FindDateOfPart(std::string_view path);

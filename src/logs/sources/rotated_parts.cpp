@@ -1,63 +1,65 @@
 #include "logs/sources/rotated_parts.h"
 
-#include <sys/stat.h>
-
-#include <algorithm>
-#include <cstdint>
+#include <map>
+#include <set>
 
 #include "base/errors.h"
 #include "config/config_node.h"
 #include "config/node_access.h"
 #include "logs/sources/log_data_reader.h"
-#include "logs/sources/log_file.h"
 #include "logs/sources/log_source_state.h"
+#include "logs/sources/rotated_files.h"
 #include "tasks/safe_points.h"
 
-enum class Part : uint8_t { Unknown, Read, HasUnreadRest };
+namespace {
 
-// What the runs have read of the file that the reader has just begun.
-static Part Examine(LogDataReader& reader, const std::string& path, const SeenData& seen) {
-  struct stat status {};
-  if (stat(path.c_str(), &status) == 0 && seen.HasReadToEnd(DescribeFileState(status))) return Part::Read;
-  std::string beginning, block(64 << 10, '\0');
-  size_t n = 1;
-  while (n > 0 && beginning.size() < SeenData::beginningSize) {
-    n = reader.Read(block.data(), block.size());
-    beginning.append(block, 0, n);
-  }
-  uint64_t length = beginning.size();
-  beginning.resize(std::min(beginning.size(), SeenData::beginningSize));
-  const SeenDataRecord* record = beginning.empty() ? nullptr : seen.FindRecord(beginning);
-  if (!record) return Part::Unknown;
-  while (n > 0 && length <= record->bytesAlreadyProcessed) {
-    StopIfCancelled();
-    n = reader.Read(block.data(), block.size());
-    length += n;
-  }
-  return length > record->bytesAlreadyProcessed ? Part::HasUnreadRest : Part::Read;
+std::string GetFolder(const std::string& path) {
+  return path.substr(0, path.rfind('/') + 1);
 }
 
-std::string FindUnreadPart(RunContext& ctx, Profile* profile, const SeenData& seen, const std::string& pathname) {
-  if (!pathname.starts_with('/')) return "";  // on another machine
+// The files that logs of a folder were when they were read last, by the names of the logs, as far as they have a rest
+// that was not read.
+std::map<std::string, std::string> FindUnreadParts(RunContext& ctx, Profile* profile, const SeenData& seen,
+                                                   const std::string& folder, std::set<std::string> logs) {
   const OwnedNode entry(NewStringNode(ctx, ""));
   SetNodeString(entry.get(), "type", "local");
-  SetNodeString(entry.get(), "pathname", pathname + "?*");
-  std::vector<std::string>& missing = ctx.State<LogSourceState>().missingData;
-  const size_t numMissing = missing.size();
-  Part newest = Part::Unknown;  // of those that are known: the older ones were looked at in their time
-  std::string path;
-  try {
-    const auto source = CreateLogSource(entry.get(), ReadMode::Sample);
-    source->profile = profile;
-    source->ScanForMatches();
-    if (source->GetFileList().empty()) return "";
-    LogDataReader reader(*source);
-    while (newest == Part::Unknown && reader.NextFile()) {
-      path = source->GetTypeName();
-      newest = Examine(reader, path, seen);
-    }
-  } catch (const Error&) {  // then nobody knows
+  SetNodeString(entry.get(), "pathname", folder);
+  SetNodeBool(entry.get(), "process_subdirectories", true);
+  const auto source = CreateLogSource(entry.get(), ReadMode::Sample);
+  source->profile = profile;
+  LogDataReader reader(*source);
+  std::map<std::string, std::string> parts;
+  std::string rest(1024, '\0');
+  constexpr int mostFiles = 1000;
+  // The newest ones come first: the older ones were looked at in their time.
+  for (int files = 0; !logs.empty() && files < mostFiles && reader.NextFile(); files++) {
+    StopIfCancelled();
+    const std::string path = source->GetTypeName();
+    if (logs.contains(path)) continue;
+    const SeenDataRecord* record = reader.FindRecord(seen);
+    if (!record || logs.erase(record->logFilename) == 0) continue;
+    if (reader.Read(rest.data(), rest.size()) > 0) parts[record->logFilename] = path;
   }
-  missing.resize(numMissing);  // these files are no part of the log
-  return newest == Part::HasUnreadRest ? path : "";
+  return parts;
+}
+
+}  // namespace
+
+void ReportUnreadParts(RunContext& ctx, Profile* profile, const SeenData& seen, const std::vector<std::string>& logs) {
+  std::map<std::string, std::set<std::string>> folders;
+  for (const std::string& log : logs) {
+    if (log.starts_with('/')) folders[GetFolder(log)].insert(log);  // others are on another machine
+  }
+  std::vector<std::string>& missing = ctx.State<LogSourceState>().missingData;
+  for (const auto& [folder, logsOfFolder] : folders) {
+    const size_t numMissing = missing.size();
+    std::map<std::string, std::string> parts;
+    try {
+      parts = FindUnreadParts(ctx, profile, seen, folder, logsOfFolder);
+    } catch (const Error&) {  // then nobody knows
+    }
+    missing.resize(numMissing);  // these files are no part of the log
+    for (const auto& [log, part] : parts)
+      ReportMissingLogData(ctx, "$lang_messages.ERROR_LOG_ROTATED", {log, part, FindPatternOfLog(part)});
+  }
 }

@@ -1,11 +1,12 @@
 #pragma once
 
 #include <string>
+#include <vector>
 
 class Profile;
 class RunContext;
 class SeenData;
 
-// The rotated part of a log ("access.log.1" of "access.log") that was read under the log's own name, but not to its
-// end. Empty when there is none.
-std::string FindUnreadPart(RunContext& ctx, Profile* profile, const SeenData& seen, const std::string& pathname);
+// Some of these logs have begun anew since they were read. Where the file that they were then has gone on, and lies now
+// under another name in their folder or below it, reports that its rest is missing.
+void ReportUnreadParts(RunContext& ctx, Profile* profile, const SeenData& seen, const std::vector<std::string>& logs);

@@ -43,15 +43,24 @@ std::vector<sstring> SeenData::ComputeChecksums(std::string_view text, const std
   return checksums;
 }
 
+// Less than this may be a header that many files have in common, or grow.
+constexpr size_t keySize = 64;
+
+sstring SeenData::GetKey(std::string_view text) const {
+  return text.size() < keySize || ignored.IsValid() ? "" : ComputeMD5HexOfString(text.substr(0, keySize));
+}
+
 void SeenData::Load(Profile& profile) {
   for (ConfigNode* node : GetInfoGroup(profile, "seen_data")->Subnodes()) {
     SeenDataRecord record;
     record.checksum = GetNodeString(node, "checksum");
     record.bytesChecksummed = GetCount(node, "bytes_checksummed");
     record.bytesAlreadyProcessed = GetCount(node, "bytes_already_processed");
+    record.endChecksum = OptionText(node, "end_checksum");
     record.logFilename = GetNodeString(node, "log_filename");
     if (record.bytesChecksummed < beginningSize) record.bytesAlreadyProcessed = record.bytesChecksummed;
-    records[record.bytesChecksummed][record.checksum] = record;
+    if (record.bytesChecksummed == 0) continue;
+    records.emplace(ignored.IsValid() ? "" : OptionText(node, "start_checksum"), std::move(record));
   }
   for (ConfigNode* node : GetInfoGroup(profile, "finished_files")->Subnodes()) finishedBefore.insert(node->GetName());
   for (ConfigNode* node : GetInfoGroup(profile, "last_rows")->Subnodes())
@@ -62,27 +71,28 @@ void SeenData::StartFile(const sstring& newPathname) {
   pathname = newPathname;
   beginning.clear();
   processed = 0;
-  current = {};
+  endOfProcessed.clear();
+  current = nullptr;
 }
 
-const SeenDataRecord* SeenData::FindRecord(std::string_view text) const {
-  const SeenDataRecord* found = nullptr;
-  auto find = [&](size_t length, const sstring& checksum) {
-    auto sameLength = records.find(length);
-    if (sameLength == records.end()) return;
-    auto record = sameLength->second.find(checksum);
-    if (record != sameLength->second.end()) found = &record->second;
-  };
-  // Most files have not changed, or have grown behind their beginning.
-  find(text.size(), ComputeChecksum(text));
-  if (found) return found;
-
-  std::vector<size_t> lengths;
-  for (auto& [length, sameLength] : records) {
-    if (length < text.size()) lengths.push_back(length);
+std::vector<const SeenDataRecord*> SeenData::FindRecords(std::string_view text) const {
+  std::map<size_t, std::vector<const SeenDataRecord*>> byLength;
+  for (const sstring& key : std::set<sstring>{"", GetKey(text)}) {
+    const auto [first, last] = records.equal_range(key);
+    for (auto record = first; record != last; ++record) {
+      const size_t length = record->second.bytesChecksummed;
+      if (length <= text.size()) byLength[length].push_back(&record->second);
+    }
   }
-  std::vector<sstring> checksums = ComputeChecksums(text, lengths);
-  for (size_t i = 0; i < lengths.size(); i++) find(lengths[i], checksums[i]);  // the longest stays
+  std::vector<size_t> lengths;
+  for (const auto& [length, sameLength] : byLength) lengths.push_back(length);
+  const std::vector<sstring> checksums = ComputeChecksums(text, lengths);
+  std::vector<const SeenDataRecord*> found;
+  for (size_t i = 0; i < lengths.size(); i++) {
+    std::ranges::copy_if(byLength[lengths[i]], std::back_inserter(found),
+                         [&](const SeenDataRecord* record) { return record->checksum == checksums[i]; });
+  }
+  std::ranges::stable_sort(found, std::greater(), &SeenDataRecord::bytesAlreadyProcessed);
   return found;
 }
 
@@ -92,29 +102,39 @@ bool SeenData::HasFinishedFileOf(int64_t modified) const {
 }
 
 bool SeenData::HasRecordOf(std::string_view name) const {
-  return std::ranges::any_of(records, [&](const auto& sameLength) {
-    return std::ranges::any_of(sameLength.second, [&](const auto& known) { return known.second.logFilename == name; });
-  });
+  return std::ranges::any_of(records, [&](const auto& known) { return known.second.logFilename == name; });
 }
 
-uint64_t SeenData::Recognise() {
-  const SeenDataRecord* record = beginning.empty() ? nullptr : FindRecord(beginning);
-  if (!record) return 0;
-  current = *record;
-  DebugLine(Debug::LogSources, "Seen before: ", current.bytesAlreadyProcessed, " bytes of ", pathname, ", then called ",
-            current.logFilename);
-  return current.bytesAlreadyProcessed;
+// Whether only the beginning is known of a file that had more: earlier versions kept one record for all logs that begin
+// alike. So it stays beside the new one, else the other logs would count twice.
+static bool MayStandForOthers(const SeenDataRecord& record) {
+  return record.endChecksum.empty() && record.bytesAlreadyProcessed > record.bytesChecksummed;
+}
+
+void SeenData::RemoveCurrentRecord() {
+  for (const sstring& key : {sstring(), GetKey(beginning)}) {
+    const auto [first, last] = records.equal_range(key);
+    const auto found = std::find_if(first, last, [&](const auto& known) { return &known.second == current; });
+    if (found == last) continue;
+    records.erase(found);
+    break;
+  }
+  current = nullptr;
 }
 
 void SeenData::UpdateSeenDataRecord() {
-  uint64_t length = std::min<uint64_t>(processed, beginning.size());
-  if (length == 0) return;
-  SeenDataRecord record{ComputeChecksum(std::string_view(beginning).substr(0, length)), length, processed, pathname};
-  // The file may have grown since its beginning was shorter than usual.
-  if (current.bytesChecksummed != 0) records[current.bytesChecksummed].erase(current.checksum);
-  SeenDataRecord& known = records[length][record.checksum];
-  record.bytesAlreadyProcessed = std::max({processed, known.bytesAlreadyProcessed, current.bytesAlreadyProcessed});
-  known = current = record;
+  // The file may be an old copy.
+  if (processed == 0 || beginning.empty() || (current && processed < current->bytesAlreadyProcessed)) return;
+  SeenDataRecord record;
+  record.bytesChecksummed = std::min<uint64_t>(processed, beginning.size());
+  record.checksum = ComputeChecksum(std::string_view(beginning).substr(0, record.bytesChecksummed));
+  record.bytesAlreadyProcessed = processed;
+  if (processed > record.bytesChecksummed && !ignored.IsValid())
+    record.endChecksum = ComputeMD5HexOfString(endOfProcessed);
+  record.logFilename = pathname;
+  if (current && (ignored.IsValid() || !MayStandForOthers(*current))) RemoveCurrentRecord();
+  const std::string_view known = std::string_view(beginning).substr(0, record.bytesChecksummed);
+  current = &records.emplace(GetKey(known), std::move(record))->second;
 }
 
 void SeenData::Save(Profile& profile) {
@@ -122,14 +142,14 @@ void SeenData::Save(Profile& profile) {
   ConfigNode* group = GetInfoGroup(profile, "seen_data");
   group->DeleteAllSubnodes();
   unsigned number = 0;
-  for (auto& [length, sameLength] : records) {
-    for (auto& [checksum, record] : sameLength) {
-      ConfigNode* node = AddSubnode(group, std::to_string(number++).c_str());
-      SetNodeString(node, "log_filename", record.logFilename);
-      SetNodeInt(node, "bytes_checksummed", static_cast<int64_t>(length));
-      SetNodeInt(node, "bytes_already_processed", static_cast<int64_t>(record.bytesAlreadyProcessed));
-      SetNodeString(node, "checksum", checksum);
-    }
+  for (const auto& [key, record] : records) {
+    ConfigNode* node = AddSubnode(group, std::to_string(number++).c_str());
+    SetNodeString(node, "log_filename", record.logFilename);
+    SetNodeInt(node, "bytes_checksummed", static_cast<int64_t>(record.bytesChecksummed));
+    SetNodeInt(node, "bytes_already_processed", static_cast<int64_t>(record.bytesAlreadyProcessed));
+    SetNodeString(node, "checksum", record.checksum);
+    if (!record.endChecksum.empty()) SetNodeString(node, "end_checksum", record.endChecksum);
+    if (!key.empty()) SetNodeString(node, "start_checksum", key);
   }
 
   group = GetInfoGroup(profile, "finished_files");

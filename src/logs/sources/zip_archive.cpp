@@ -42,7 +42,7 @@ class ZipArchive : public LogFile {
     functions.opaque = this;
     archive = unzOpen2_64("", &functions);
     if (archive && unzGoToFirstFile(archive) == UNZ_OK) {
-      if (!IsDirectory() || GoToNextMember()) OpenMember();
+      if (!IsDirectory() || GoToNextMember()) OpenFile();
     } else if (!archive || !IsEmpty()) {
       EndEarly(file->IsComplete() ? "no list of its files" : file->TakeDamage());
     }
@@ -56,10 +56,11 @@ class ZipArchive : public LogFile {
     StartAnew();
     lastLine.clear();
     if (!archive || !GoToNextMember()) return false;
-    OpenMember();
+    OpenFile();
     return true;
   }
 
+  bool IsPacked() const override { return true; }
   uint64_t GetPosition() const override { return position; }
 
  protected:
@@ -72,6 +73,13 @@ class ZipArchive : public LogFile {
     }
     KeepLastLine({buffer, n});
     return n;
+  }
+
+  void RestartData() override {
+    CloseMember();
+    StartAnew();
+    lastLine.clear();
+    if (archive && unzGoToFilePos64(archive, &start) == UNZ_OK) OpenMember();
   }
 
  private:
@@ -94,6 +102,12 @@ class ZipArchive : public LogFile {
       if (unzGoToNextFile(archive) != UNZ_OK) return false;
     } while (IsDirectory());
     return true;
+  }
+
+  // The first of the pieces that belong together.
+  void OpenFile() {
+    unzGetFilePos64(archive, &start);
+    OpenMember();
   }
 
   void OpenMember() {
@@ -151,6 +165,7 @@ class ZipArchive : public LogFile {
 
   std::unique_ptr<LogFile> file;
   unzFile archive = nullptr;
+  unz64_file_pos start{};  // of the log file that is being read
   bool memberOpen = false;
   std::string lastLine;  // that has no end yet
   uint64_t position = 0;

@@ -142,6 +142,7 @@ static constinit NodeKind nodeKinds[] = {
     {"get_directory_contents", 98, Fixed, {"directory", "result"}},
     {"get_log_source_directory_contents", 99, Fixed, {"log_source", "result"}},
     {"get_files_matching_log_source", 110, Fixed, {"log_source", "result"}},
+    {"find_pattern_of_log", NodeKind::unnumbered, Fixed, {"path"}},
     {"take_login_from_address", NodeKind::unnumbered, Fixed, {"log_source"}},
     {"split_log_address", NodeKind::unnumbered, Fixed, {"log_source"}},
     {"get_file_info", 100, Fixed, {"pathname", "result"}},

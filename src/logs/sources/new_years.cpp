@@ -1,0 +1,78 @@
+#include "logs/sources/new_years.h"
+
+#include <cstring>
+
+#include "base/dates.h"
+#include "base/log_dates.h"
+#include "base/sstring.h"
+
+namespace {
+
+constexpr size_t dateLength = 6;                // "Dec 31", "12-31 "
+constexpr size_t startLength = dateLength + 4;  // with the hour, which tells that no year follows
+constexpr int daysOfMonth = 31;                 // in a count that only compares
+
+int ReadNumber(std::string_view text, size_t at) {
+  const int tens = text[at] == ' ' ? 0 : text[at] - '0';
+  return tens * 10 + text[at + 1] - '0';
+}
+
+// The number of the day in its year, from 1; 0 where no such date stands there.
+int ReadDay(std::string_view start) {
+  if (start.size() < startLength) return 0;
+  const auto hasNumber = [&](size_t at) { return (IsDigit(start[at]) || start[at] == ' ') && IsDigit(start[at + 1]); };
+  const auto hasHour = [&](size_t at) { return start[at] == ' ' && hasNumber(at + 1) && start[at + 3] == ':'; };
+  if (start[2] == '-' && hasNumber(0) && hasNumber(3) && hasHour(5))
+    return ReadNumber(start, 0) * daysOfMonth + ReadNumber(start, 3);
+  if (start[3] != ' ' || !hasNumber(4) || !hasHour(6)) return 0;
+  for (int month = 1; month <= 12; month++) {
+    if (start.starts_with(GetMonthAbbreviation(month))) return month * daysOfMonth + ReadNumber(start, 4);
+  }
+  return 0;
+}
+
+}  // namespace
+
+bool NewYears::BeginsWithShortDate(std::string_view line) {
+  return ReadDay(line.substr(0, startLength)) > 0;
+}
+
+// The clocks of many devices begin with "Jan  1" until they are set: then the year was none.
+void NewYears::AddLineStart(std::string_view start, uint64_t place) {
+  if (start.starts_with(lastDate) && !lastDate.empty()) return;
+  const int day = ReadDay(start);
+  if (day == 0) return;
+  constexpr int halfYear = 6 * daysOfMonth;
+  if (lastDay > 0 && day < lastDay - halfYear) places.push_back(place);
+  if (lastDay > 0 && day > lastDay + halfYear && !places.empty()) places.pop_back();
+  if (firstDay == 0) firstDay = day;
+  lastDay = day;
+  lastDate = start.substr(0, dateLength);
+}
+
+size_t NewYears::Add(std::string_view text) {
+  const auto findNextLine = [&](size_t from) {
+    const void* end = std::memchr(text.data() + from, '\n', text.size() - from);
+    isInLine = !end;
+    return end ? static_cast<size_t>(static_cast<const char*>(end) - text.data()) + 1 : text.size();
+  };
+  size_t at = isInLine ? findNextLine(0) : 0;
+  while (text.size() - at >= startLength) {
+    AddLineStart(text.substr(at, startLength), length + at);
+    at = findNextLine(at);
+  }
+  length += at;
+  return text.size() - at;
+}
+
+std::vector<NewYears::Year> NewYears::FindEarlierYears(int64_t latestTime) const {
+  if (places.empty() || (places.size() == 1 && firstDay > lastDay)) return {};
+  const int month = (lastDay - 1) / daysOfMonth;
+  int year = ReadMissingYear("thisyear", latestTime).Of(month, lastDay - month * daysOfMonth);
+  std::vector<Year> years;
+  for (auto place = places.rbegin(); place != places.rend(); ++place) {
+    const std::string lastDayOfYear = "31/Dec/" + std::to_string(--year) + " 00:00:00";
+    years.insert(years.begin(), {*place, ParseDateTimeToEpoch(lastDayOfYear)});
+  }
+  return years;
+}
