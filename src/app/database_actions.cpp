@@ -20,6 +20,7 @@
 #include "loading/database_loader.h"
 #include "loading/log_reading.h"
 #include "loading/merging/merged_database.h"
+#include "logs/entries/filter_effects.h"
 #include "logs/formats/format_detection.h"
 #include "reports/data_removal.h"
 #include "reports/report_view.h"
@@ -41,7 +42,7 @@ void CompleteDatabase(DatabaseLoader& loader, bool isBuild) {
   UpdateAllTables(database);
   const std::string lastStep = GetUpkeepSteps(database.GetProfile()).back();
   StartProgressStep(ctx, lastStep.c_str(), 1);  // without news it was never reached
-  ReportBuildSummary(ctx, isBuild);
+  ReportBuildSummary(ctx, isBuild, DescribeMisplacedNots(database.GetProfile()));
   EndTaskProgress(ctx);  // whose last line belongs above what follows
 }
 

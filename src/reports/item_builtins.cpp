@@ -1,5 +1,7 @@
 // What scripts ask about the items of database fields.
 
+#include <algorithm>
+
 #include "base/errors.h"
 #include "config/display_format.h"
 #include "config/log_fields.h"
@@ -61,6 +63,39 @@ Value FindItem(Call& call) {
   ReportFields fields(GetCurrentDatabase(call.ctx));
   uint32_t item = fields.FindTypedItem(field, call.Text(1));
   return item == 0 ? std::string() : fields.GetItems(field).GetText(item);
+}
+
+enum class LetterForm : uint8_t { Plain, Escaped, EscapedSmall };  // "é", "%C3%A9" or "%c3%a9"
+
+std::string WriteLetters(std::string_view text, LetterForm form) {
+  std::string written;
+  for (const char& c : text) {
+    const std::string_view byte(&c, 1);
+    const bool isKept = form == LetterForm::Plain || static_cast<unsigned char>(c) < 0x80;
+    const std::string escape = isKept ? std::string(byte) : EncodeForAddress(byte);
+    written += form == LetterForm::EscapedSmall && !isKept ? ToLowerASCII(escape) : escape;
+  }
+  return written;
+}
+
+// A text that somebody has typed, with its letters as the items of the field have them. Logs have those of addresses
+// escaped, pages show them as letters.
+Value SpellLikeItems(Call& call) {
+  const int field = FieldArgument(call);
+  const std::string text(call.Text(1));
+  auto isEscapable = [](char c) { return static_cast<unsigned char>(c) >= 0x80; };
+  const auto begin = std::ranges::find_if(text, isEscapable);
+  const std::string letters(begin, std::find_if_not(begin, text.end(), isEscapable));
+  if (letters.empty()) return text;
+  ReportFields fields(GetCurrentDatabase(call.ctx));
+  const FieldItems& items = fields.GetItems(field);
+  for (const LetterForm form : {LetterForm::Plain, LetterForm::Escaped, LetterForm::EscapedSmall}) {
+    const std::string wanted = WriteLetters(letters, form);
+    for (uint32_t item = FieldItems::root + 1; item <= items.GetHighest(); item++) {
+      if (Contains(items.GetText(item), wanted)) return WriteLetters(text, form);
+    }
+  }
+  return text;
 }
 
 // Without the root.
@@ -152,6 +187,7 @@ const BuiltinFamily itemBuiltins{
     {"display_statistics_filters", DisplayStatisticsFilters},
     {"has_item", HasItem},
     {"find_item", ReadTables<FindItem>},
+    {"spell_like_items", ReadTables<SpellLikeItems>},
     {"num_items", CountItems},
     {"db_item_has_subitems", ReadTables<HasSubitems>},
     {"database_item_to_itemnum", GetItemNumber},

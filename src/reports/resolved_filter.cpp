@@ -21,15 +21,26 @@ FilterCondition HasItem(int field, ItemSet items) {
 
 // --- From texts to items
 
+// "05/Mar/2024" for "05/Mar/2024 __:__:__". Pages have the months of the reader's language, filters always English
+// ones.
+std::string_view CutBlanks(std::string_view date) {
+  date.remove_prefix(std::min(date.find_first_not_of("_/"), date.size()));
+  date = date.substr(0, date.find('_'));
+  return date.substr(0, date.find_last_not_of(" :") + 1);
+}
+
 // The stored items whose search text passes.
 template <class Passes>
 FilterCondition FindItems(ReportFields& fields, int field, Passes passes) {
   const FieldItems& items = fields.GetItems(field);
   const ItemLabels& labels = fields.GetLabels(field);
+  const bool isDate = field == fields.fields.Numbers().dateTime;
   ItemSet found(items.GetHighest());
   std::string buffer;
   for (uint32_t item = FieldItems::root + 1; item <= items.GetHighest(); item++) {
-    if (!items.HasSubitems(item) && passes(labels.GetSearchText(items.GetText(item), buffer))) found.Add(item);
+    if (items.HasSubitems(item)) continue;
+    const std::string text = items.GetText(item);
+    if (passes(isDate ? CutBlanks(text) : labels.GetSearchText(text, buffer))) found.Add(item);
   }
   return HasItem(field, std::move(found));
 }

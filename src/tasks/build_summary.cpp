@@ -7,7 +7,7 @@
 #include "tasks/task_progress.h"
 #include "tasks/task_state.h"
 
-void ReportBuildSummary(RunContext& ctx, bool build) {
+void ReportBuildSummary(RunContext& ctx, bool build, const std::string& notes) {
   const TaskState& state = ctx.State<TaskState>();
   const TaskProgress* progress = state.progress.get();
   const uint64_t lines = progress ? progress->GetLogLines() : 0;
@@ -29,5 +29,5 @@ void ReportBuildSummary(RunContext& ctx, bool build) {
   set("DURATION", show(duration, "duration_compact"));
   const char* description =
       build ? "$lang_admin.log.build_database_description" : "$lang_admin.log.update_database_description";
-  SetOperationResult(ctx, ExpandText(ctx, description));
+  SetOperationResult(ctx, ExpandText(ctx, description) + notes);
 }

@@ -25,5 +25,6 @@ void WriteTaskEvent(RunContext& ctx, std::string_view event, std::string_view ac
 // the task log.
 void SetOperationResult(RunContext& ctx, const std::string& result);
 
-// Composes the summary of a build or an update from the counters of the run and keeps it as the last result.
-void ReportBuildSummary(RunContext& ctx, bool build);
+// Composes the summary of a build or an update from the counters of the run and keeps it, with the notes behind it, as
+// the last result.
+void ReportBuildSummary(RunContext& ctx, bool build, const std::string& notes);

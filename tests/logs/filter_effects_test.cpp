@@ -27,6 +27,7 @@ TEST_F(FilterEffectsTest, KnowsTheFiltersThatLookAtNothingButTheEntry) {
       {"if (matches_regular_expression(page, '^/([a-z]+)')) then kind = $1", true, {"page"}, {"kind"}},
       {"if (page eq '/' and matches_regular_expression(page, '(.)')) then kind = $1", true, {"page"}, {"kind"}},
       {"convert_field_map('kind', '0->error')", true, {"kind"}, {"kind"}},
+      {"kind = capitalize(convert_escapes(page)) . format(hits, 'integer')", true, {"page", "hits"}, {"kind"}},
       {"if (!matches_regular_expression(entire_line, '(.)')) then 'reject' else kind = $1", true, {}, {"kind"}},
       {"if (page eq '/' or !matches_regular_expression(page, '(.)')) then kind = '' else kind = $1",
        true,
@@ -62,5 +63,24 @@ TEST_F(FilterEffectsTest, KnowsTheFiltersThatLookAtNothingButTheEntry) {
     if (!c.compared.empty()) {
       EXPECT_EQ(names(compared), c.compared);
     }
+  }
+}
+
+TEST_F(FilterEffectsTest, FindANotThatMeansNoComparison) {
+  Profile& profile = SetUpTestProfile(ctx, {{"log.fields.page", ""}, {"log.fields.hits", ""}});
+  const struct {
+    const char* script;
+    bool isMisplaced;
+  } cases[] = {
+      {"if (not page eq '/cart') then 'reject'", true},
+      {"if (hits > 1 and !page ne '/cart') then 'reject'", true},
+      {"if (not (page eq '/cart')) then 'reject'", false},
+      {"if (not starts_with(page, '/cart') and hits > 1) then 'reject'", false},
+      {"if (not page eq 'true') then 'reject'", false},
+  };
+  for (const auto& c : cases) {
+    OwnedNode filter(NewNode(ctx, nullptr, "filter"));
+    filter->SetStringValue(c.script);
+    EXPECT_EQ(FindFilterEffects(profile, filter.get()).hasMisplacedNot, c.isMisplaced) << c.script;
   }
 }

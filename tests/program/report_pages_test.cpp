@@ -101,7 +101,9 @@ TEST_F(ReportPagesTest, ShowWhatTheAddressSays) {
       {"&r=page&in=/docs/", ">a.html</a>"},
       {"&r=page&in=/docs/", "r=hostname&amp;f=page~in~/docs/\""},
       {"&r=hostname&s=-size", "style=\"--share:0.500\">23.7%</td>"},
-      {"&r=errors", "?dp=report&amp;p=web&amp;f=page~in~/none\">/none</a>"},
+      {"&r=errors", "?dp=report&amp;p=web&amp;f=~of~errors.errors&amp;f=page~in~/none\">/none</a>"},
+      {"&f=page~in~chair", "f=page~like~%2Achair%2A\">Show names"},
+      {"&f=~of~gone.errors", "No data with these filters"},
       {"&r=page&open=all", ">/shop/chairs/</a>"},
       {"&r=page&find=CHAIR", "1 of "},
       {"&r=page&s=page&rows=1&at=2", "2 &ndash; 2 of "},
@@ -207,7 +209,36 @@ TEST_F(ReportPagesTest, TypedFiltersBecomeWhatIsMeant) {
               AllOf(HasSubstr("Hits <b>2</b>"), Not(HasSubstr("chip bad"))));
 }
 
+// Pages show letters that the log has escaped.
+TEST_F(ReportPagesTest, TypedFiltersFindPartsOfNamesAndLetters) {
+  WriteFile("doors.log", Line("10.0.0.1", "01/Mar/2024:10:00:00", "/t%C3%BCr"));
+  Output({"-a", "new_profile", "-name", "doors", "-log", logAnalysisInfo + "doors.log"});
+  Output({"-p", "doors", "-a", "build_database", "-v", "0"});
+  for (auto [typed, settled] : {
+           std::pair{"page~is~t%C3%BCr", "page~in~/t%25C3%25BCr"},
+           std::pair{"page~is~%C3%BC", "page~like~%2A%25C3%25BC%2A"},
+           std::pair{"page~islike~*%C3%BCr", "page~like~%2A%25C3%25BCr"},
+           std::pair{"page~isnot~r", "page~notin~r"},
+           std::pair{"date_time~is~99/Mar/2024", "date_time~in~99/Mar/2024"},
+       }) {
+    const std::string address = "/?dp=report&p=doors&f=";
+    EXPECT_THAT(browser->Get(address + typed).Header("Location"), testing::EndsWith(std::string("&f=") + settled));
+  }
+}
+
 TEST_F(ReportPagesTest, LinksOfRowsLeadToWhatTheRowCounts) {
+  WriteFile("part.log", Line("10.0.0.1", "01/Mar/2024:10:00:00", "/a") +
+                            Line("10.0.0.1", "01/Mar/2024:10:00:01", "/b") +
+                            Line("10.0.0.1", "01/Mar/2024:10:00:02", "/a", 500));
+  Output({"-a", "new_profile", "-name", "part", "-log", logAnalysisInfo + "part.log"});
+  Output({"-p", "part", "-a", "build_database", "-v", "0"});
+  for (const char* report : {"errors", "overview"}) {
+    const std::string kept = "f=~of~" + std::string(report) + ".errors&f=page~in~/a";
+    const std::vector<std::string> links = Links(Page("/?dp=report&p=part&r=" + std::string(report)));
+    const auto link = std::ranges::find_if(links, [&](const std::string& link) { return link.ends_with(kept); });
+    ASSERT_NE(link, links.end()) << report;
+    EXPECT_THAT(Page(*link), HasSubstr("Hits <b>1</b>"));
+  }
   const std::string line = Line("10.0.0.1", "01/Mar/2024:10:00:00", "/a");
   const std::string lineBelow = Line("10.0.0.1", "01/Mar/2024:10:00:00", "/a/b");
   WriteFile("twins.log", line + lineBelow + lineBelow + lineBelow);

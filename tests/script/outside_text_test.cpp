@@ -1,6 +1,7 @@
 #include <fstream>
 
 #include "script/builtins_fixture.h"
+#include "support/error_of.h"
 
 // Names of files, lines of logs and the like may hold script text. It must appear as it stands, and never run.
 class OutsideTextTest : public BuiltinsTest {
@@ -50,4 +51,24 @@ TEST_F(OutsideTextTest, AppearsInMessagesAsItStands) {
   EXPECT_EQ(Run("read_file(volatile.d . \"/{=write_file('x','y')=}$y\")"),
             "No file: '" + installation.Path() + "data/{=write_file('x','y')=}$y'!");
   EXPECT_FALSE(std::filesystem::exists("x"));
+}
+
+// Should a text of a request reach the evaluator by a mistake, it does nothing for who may change nothing.
+TEST_F(OutsideTextTest, RunsForVisitorsOnlyWhereTheInstallationHasIt) {
+  const std::string script = "'ran'";
+  SetNodeString(state.root, "lib.own", script, TextKind::Template);
+  SetNodeString(state.root, "templates.own", "{= " + script + " =}", TextKind::Template);
+  const auto refused = "$lang_messages.ERROR_CHANGE_NOT_ALLOWED";
+  for (const bool servesVisitor : {false, true}) {
+    state.servesVisitor = servesVisitor;
+    SetNodeString(state.volatileNode, "own", script, TextKind::Template);
+    const std::string expected = servesVisitor ? refused : "ran";
+    EXPECT_EQ(Run(script), expected);
+    EXPECT_EQ(ErrorOf([&] { EXPECT_EQ(CompileNodeByPath(ctx, "volatile.own").Text(ctx), "ran"); }),
+              servesVisitor ? refused : "no error");
+    EXPECT_EQ(ErrorOf([&] { EXPECT_EQ(ExpandText(ctx, "{= " + script + " =}"), "ran"); }),
+              servesVisitor ? refused : "no error");
+    EXPECT_EQ(CompileNodeByPath(ctx, "lib.own").Text(ctx), "ran");
+    EXPECT_EQ(ExpandText(ctx, "$templates.own"), "ran");
+  }
 }

@@ -63,7 +63,7 @@ TEST_F(TaskBuiltins, TheSummaryOfABuildIsKept) {
   TaskState& state = ctx.State<TaskState>();
   state.logEntriesAccepted = 12;
   GetTaskProgress(ctx).AddLogLines(1234567);
-  ReportBuildSummary(ctx, true);
+  ReportBuildSummary(ctx, true, "");
   const std::string summary = state.lastOperationResult;
   EXPECT_THAT(summary, testing::EndsWith("Entries added: 12, from 1,234,567 lines (0 B)."));
   EXPECT_THAT(installation.Read("TaskLog"), testing::HasSubstr("\tRESULT\t"));

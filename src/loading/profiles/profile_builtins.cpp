@@ -6,14 +6,15 @@
 #include "config/messages.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
+#include "config/profile.h"
 #include "config/rights.h"
 #include "config/task_files.h"
 #include "loading/profiles/profile_creation.h"
+#include "logs/entries/filter_effects.h"
 #include "logs/formats/format_detection.h"
 #include "logs/formats/log_sample.h"
 #include "net/server_address.h"
 #include "script/interp/builtin.h"
-#include "script/parser/parser.h"
 #include "tasks/task_progress.h"
 
 static Value CreateProfileBuiltin(Call& call) {
@@ -111,7 +112,8 @@ static Value CheckLogFilter(Call& call) {
   RunContext& ctx = call.ctx;
   ConfigNode* filter = call.Node(0);
   try {
-    ParseInfixStatements(ctx, filter->GetText(), filter, FieldNames::Log);
+    if (FindFilterEffects(GetCurrentProfile(ctx), filter).hasMisplacedNot)
+      throw Error("$lang_messages.ERROR_MISPLACED_NOT");
     return true;
   } catch (const Error& error) {
     NoteReason(ctx, error);

@@ -6,66 +6,15 @@
 #include <string>
 #include <string_view>
 
+#include "config/labels.h"
 #include "config/log_fields.h"
+#include "config/messages.h"
 #include "config/profile.h"
+#include "logs/entries/line_layout.h"
+#include "script/parser/node_kinds.h"
 #include "script/parser/parser.h"
 
 namespace {
-
-// Operations whose result follows from their arguments.
-constexpr std::string_view plainOperations[] = {
-    "add",
-    "and",
-    "ascii_to_char",
-    "char_to_ascii",
-    "concatenate",
-    "contains",
-    "convert_base",
-    "date_time_to_epoc",
-    "discard",
-    "divide",
-    "do_all",
-    "ends_with",
-    "epoc_to_date_time",
-    "if",
-    "index",
-    "ip_address_to_int",
-    "last_index",
-    "length",
-    "lowercase",
-    "lvalue",
-    "matches_regular_expression",
-    "matches_wildcard_expression",
-    "md5_digest",
-    "modulus",
-    "multiply",
-    "negate",
-    "normalize_date",
-    "normalize_time",
-    "not",
-    "numerical_equal",
-    "numerical_greater_than",
-    "numerical_greater_than_or_equal",
-    "numerical_less_than",
-    "numerical_less_than_or_equal",
-    "numerical_not_equal",
-    "or",
-    "replace_all",
-    "replace_first",
-    "replace_last",
-    "starts_with",
-    "string_equal",
-    "string_greater_than",
-    "string_greater_than_or_equal",
-    "string_less_than",
-    "string_less_than_or_equal",
-    "string_not_equal",
-    "substr",
-    "subtract",
-    "unescape_json",
-    "uppercase",
-};
-static_assert(std::ranges::is_sorted(plainOperations));
 
 // Whether a regular expression has matched when the condition has this outcome.
 bool ImpliesMatch(const ParseNode& condition, bool outcome) {
@@ -82,6 +31,16 @@ std::optional<bool> GetNeededOutcome(std::string_view operation, size_t argument
   if (operation == "if" && argument > 0) return argument == 1;
   if ((operation == "and" || operation == "or") && argument > 0) return operation == "and";
   return {};
+}
+
+// "not page eq '/cart'" is "(not page) eq '/cart'", which never holds.
+bool ComparesNegation(RunContext& ctx, const ParseNode& node) {
+  const std::string_view kind = node.KindName();
+  const bool isComparison = kind.starts_with("string_") || kind.starts_with("numerical_");
+  if (!isComparison || node.arguments.size() != 2 || node.arguments[0]->KindName() != "not") return false;
+  if (!node.arguments[1]->IsConstant()) return true;
+  const std::string_view expected = node.arguments[1]->constant.Text(ctx);
+  return expected != "true" && expected != "false";
 }
 
 class EffectFinder {
@@ -113,8 +72,9 @@ class EffectFinder {
       RequireOwnVariable(*node.arguments[0]);
       return Visit(*node.arguments[1], hasMatch);
     }
-    bool isKnown = kind == "numerical_variable_value" ? hasMatch : std::ranges::binary_search(plainOperations, kind);
+    const bool isKnown = kind == "numerical_variable_value" ? hasMatch : node.kind->isPure;
     effects.areKnown = effects.areKnown && isKnown;
+    effects.hasMisplacedNot = effects.hasMisplacedNot || ComparesNegation(ctx, node);
 
     for (size_t i = 0; i < node.arguments.size(); i++) {
       const std::optional<bool> outcome = GetNeededOutcome(kind, i);
@@ -166,6 +126,7 @@ class EffectFinder {
 FilterEffects& FilterEffects::operator+=(const FilterEffects& other) {
   areKnown = areKnown && other.areKnown;
   readsLine = readsLine || other.readsLine;
+  hasMisplacedNot = hasMisplacedNot || other.hasMisplacedNot;
   fieldsRead.insert(fieldsRead.end(), other.fieldsRead.begin(), other.fieldsRead.end());
   fieldsSet.insert(fieldsSet.end(), other.fieldsSet.begin(), other.fieldsSet.end());
   for (const auto& [field, texts] : other.fieldsCompared) {
@@ -180,4 +141,15 @@ FilterEffects FindFilterEffects(Profile& profile, ConfigNode* filter) {
       ParseInfixStatements(profile.GetContext(), filter->GetText(), filter, FieldNames::Log);
   if (tree->root) EffectFinder(profile.GetContext(), profile.GetLogFields(), effects).Visit(*tree->root, false);
   return effects;
+}
+
+std::string DescribeMisplacedNots(Profile& profile) {
+  std::string text;
+  for (const LineLayout::Filter& filter : GetLineLayout(profile)->filters) {
+    ConfigNode* node = filter.node.Get();
+    if (!node || filter.disabled || !FindFilterEffects(profile, node).hasMisplacedNot) continue;
+    text += " " +
+            GetMessageText(profile.GetContext(), "$lang_messages.MSG_FILTER_WITH_MISPLACED_NOT", {GetNodeLabel(node)});
+  }
+  return text;
 }

@@ -14,6 +14,8 @@ struct FilterEffects {
   // one does follows from what it reads: the fields, and perhaps the line as a whole.
   bool areKnown = true;
   bool readsLine = false;
+  // It compares what "not" gives, as in "not page eq '/cart'": its author has left out parentheses.
+  bool hasMisplacedNot = false;
   // Log fields, by their numbers.
   std::vector<int> fieldsRead;
   std::vector<int> fieldsSet;
@@ -25,3 +27,6 @@ struct FilterEffects {
   FilterEffects& operator+=(const FilterEffects& other);
 };
 FilterEffects FindFilterEffects(Profile& profile, ConfigNode* filter);
+
+// A sentence with a blank before it for each log filter of the profile that has one.
+std::string DescribeMisplacedNots(Profile& profile);

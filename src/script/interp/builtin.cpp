@@ -28,6 +28,10 @@ BuiltinFamily::BuiltinFamily(std::initializer_list<Builtin> builtins) {
   }
 }
 
+PureBuiltinFamily::PureBuiltinFamily(std::initializer_list<Builtin> builtins) : BuiltinFamily(builtins) {
+  for (const Builtin& builtin : builtins) FindNodeKind(builtin.name)->isPure = true;
+}
+
 Value RaiseMissingBuiltin(Call& call) {
   throw PlainError(std::string("This program has no built-in ") + call.Name() + "()");
 }

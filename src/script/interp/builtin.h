@@ -97,3 +97,10 @@ class BuiltinFamily {
  public:
   BuiltinFamily(std::initializer_list<Builtin> builtins);
 };
+
+// The same for built-ins whose result follows from their arguments and the settings of the run, and which do nothing
+// else. Log filters with these alone are not run again on a line that says the same: see FilterEffects.
+class PureBuiltinFamily : BuiltinFamily {
+ public:
+  PureBuiltinFamily(std::initializer_list<Builtin> builtins);
+};

@@ -178,7 +178,7 @@ static Value Return(Call& call) {
   return {};
 }
 
-static const BuiltinFamily controlFlowBuiltins{
+static const PureBuiltinFamily conditionBuiltins{
     {"concatenate", Concatenate},
     {"do_all", DoAll},
     {"discard", Discard},
@@ -186,10 +186,7 @@ static const BuiltinFamily controlFlowBuiltins{
     {"and", And},
     {"or", Or},
     {"not", Not},
-    {"while", While},
-    {"for", For},
-    {"foreach", ForEach},
-    {"next", Next},
-    {"last", Last},
-    {"return", Return},
+};
+static const BuiltinFamily loopBuiltins{
+    {"while", While}, {"for", For}, {"foreach", ForEach}, {"next", Next}, {"last", Last}, {"return", Return},
 };

@@ -65,13 +65,15 @@ static Value PeriodLength(Call& call) {
   return static_cast<int32_t>(GetDateBucketSeconds(call.Text(0)));
 }
 
-static const BuiltinFamily datesBuiltins{
-    {"now", Now},
-    {"now_us", NowInMicroseconds},
+static const PureBuiltinFamily datesBuiltins{
     {"normalize_date", NormalizeDate},
     {"normalize_time", NormalizeTime},
     {"date_time_to_epoc", DateTimeToSeconds},
     {"epoc_to_date_time", SecondsToDateTime},
     {"epoc_to_local_date_time", SecondsToLocalDateTime},
     {"date_time_duration", PeriodLength},
+};
+static const BuiltinFamily clockBuiltins{
+    {"now", Now},
+    {"now_us", NowInMicroseconds},
 };

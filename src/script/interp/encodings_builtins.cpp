@@ -119,7 +119,7 @@ static Value HexEscape(Call& call) {
   throw PlainError("Internal: hex_escape() is deprecated");
 }
 
-static const BuiltinFamily encodingsBuiltins{
+static const PureBuiltinFamily encodingsBuiltins{
     {"md5_digest", Md5Digest},
     {"convert_charset", ConvertToCharset},
     {"convert_utf8_to_local_code_page", Copy},

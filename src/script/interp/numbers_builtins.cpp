@@ -131,7 +131,7 @@ static Value Format(Call& call) {
   return FormatByDisplayType(call.ctx, value.c_str(), std::string(call.Text(1)).c_str());
 }
 
-static const BuiltinFamily numbersBuiltins{
+static const PureBuiltinFamily numbersBuiltins{
     {"numerical_equal", Compare<std::equal_to<>>},
     {"numerical_not_equal", Compare<std::not_equal_to<>>},
     {"numerical_less_than_or_equal", Compare<std::less_equal<>>},

@@ -56,7 +56,7 @@ static Value Pluralize(Call& call) {
   return ApplyArrowRule(call.ctx, "lang_stats.pluralize", call.Text(0));
 }
 
-static const BuiltinFamily patternsBuiltins{
+static const PureBuiltinFamily patternsBuiltins{
     {"matches_regular_expression", MatchesRegularExpression},
     {"matches_wildcard_expression", MatchesWildcardExpression},
     {"capitalize", Capitalize},

@@ -131,7 +131,7 @@ static Value Split(Call& call) {
   return {};
 }
 
-static const BuiltinFamily stringsBuiltins{
+static const PureBuiltinFamily stringsBuiltins{
     {"string_equal", Equal},
     {"string_not_equal", NotEqual},
     {"string_less_than", LessThan},
@@ -146,9 +146,9 @@ static const BuiltinFamily stringsBuiltins{
     {"replace_last", ReplaceLast},
     {"length", Length},
     {"substr", Substring},
-    {"split", Split},
     {"index", Index},
     {"last_index", LastIndex},
     {"lowercase", ShiftLetters<'A', 'Z', 'a' - 'A'>},
     {"uppercase", ShiftLetters<'a', 'z', 'A' - 'a'>},
 };
+static const BuiltinFamily splitBuiltin{{"split", Split}};

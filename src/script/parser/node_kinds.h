@@ -39,7 +39,9 @@ struct NodeKind {
   uint8_t argumentCount = 0;
   std::array<const char*, 10> argumentNames;
   FunctionExample example;
-  BuiltinHandler run = nullptr;  // filled in by the family that has the built-in; see interp/builtin.h
+  // Filled in by the family that has the built-in; see interp/builtin.h.
+  BuiltinHandler run = nullptr;
+  bool isPure = false;
 };
 
 // Whether scripts call it by its name.
