@@ -303,6 +303,7 @@ TEST_F(ReportPagesTest, AProfileIsMadeChangedAndDeletedInTheBrowser) {
   const std::string page = "/?dp=new_profile&path=" + logAnalysisInfo + "web.log";
   EXPECT_THAT(Page(page), HasSubstr("<td>/docs/a.html</td>"));
   EXPECT_THAT(Page("/?dp=new_profile&path=" + logAnalysisInfo + "pages.cfg"), HasSubstr("No log format recognises"));
+  EXPECT_THAT(Page("/?dp=new_profile&path=/dev/zero"), HasSubstr("There is no log file"));  // its end never comes
   // A format that cannot read the log leaves the form as it was.
   const HttpResponse wrong = browser->Post(page, "log_format=squid&profile_name=Shop&count_hits=true&build=true");
   EXPECT_EQ(wrong.status, 200);
