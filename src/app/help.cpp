@@ -17,7 +17,7 @@ bool HasAction(RunContext& ctx, std::string_view name) {
 
 std::string GetShortName(RunContext& ctx, std::string_view name) {
   const BuiltinAction* action = FindBuiltinAction(name);
-  const std::string names(action ? action->otherNames : GetNodeString(FindConfiguredAction(ctx, name), "shortcut"));
+  const std::string names(action ? action->otherNames : OptionText(FindConfiguredAction(ctx, name), "shortcut"));
   return names.substr(0, names.find(' '));
 }
 

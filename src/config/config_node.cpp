@@ -553,6 +553,8 @@ void ConfigNode::StoreNumber(Number n) {
     case NodeType::Float:
       value.real = static_cast<double>(n);
       return;
+    case NodeType::NodeReference:
+      throw Error("$lang_messages.ERROR_NUMBER_FOR_NODE", {*name});
     default:
       throw InternalError();
   }

@@ -118,6 +118,7 @@ TEST_P(SQLServersTest, ValuesOfEveryTypeComeBackAsTheyWere) {
   }
   ASSERT_TRUE(rows->FetchNextRow());
   for (int column = 1; column < 6; column++) EXPECT_TRUE(rows->IsNull(column));
+  EXPECT_THAT(ErrorOf(ctx, [&] { rows->GetText(6); }), HasSubstr("lacks columns"));
   EXPECT_FALSE(rows->FetchNextRow());
 }
 

@@ -1,7 +1,5 @@
 #include "loading/profiles/date_order.h"
 
-#include <sys/stat.h>
-
 #include <algorithm>
 #include <array>
 #include <climits>
@@ -28,7 +26,7 @@ namespace {
 using Numbers = std::array<int, 3>;  // of a date, as they stand in the log
 
 // Nothing unless the text begins with numbers of one or two digits and a third one, with "/" or "-" between them.
-std::optional<Numbers> ReadDateNumbers(std::string_view text) {
+std::optional<Numbers> ReadDateParts(std::string_view text) {
   constexpr size_t mostDigits[] = {2, 2, 4};
   Numbers numbers{};
   for (size_t i = 0; i < numbers.size(); i++) {
@@ -68,7 +66,7 @@ class DateSearch {
   void Read(std::string_view line) {
     entry->StartLine(line);
     if (entry->IsRejectedByFormat() || ApplyParsingFilters(*entry) == FilterResult::Reject) return;
-    if (const auto date = ReadDateNumbers(entry->GetLineValue(field))) dates.insert(*date);
+    if (const auto date = ReadDateParts(entry->GetLineValue(field))) dates.insert(*date);
   }
   // Until a second date comes.
   void ReadFiles(LogSource& source);
@@ -151,11 +149,6 @@ const Order* FindOrderByTime(const Numbers& date, time_t time) {
   return best;
 }
 
-time_t GetTimeOfFile(const std::string& pathname) {
-  struct stat state;
-  return stat(pathname.c_str(), &state) == 0 ? state.st_mtime : time(nullptr);
-}
-
 }  // namespace
 
 void ChooseDateOrder(ConfigNode* profile, ConfigNode* answers, const LogSample& sample) {
@@ -170,9 +163,10 @@ void ChooseDateOrder(ConfigNode* profile, ConfigNode* answers, const LogSample& 
     search.ReadFiles(*source);
   }
   if (search.dates.empty()) return;
+  const int64_t latestTime = sample.files[0].latestTime;
   const Order* order = search.dates.size() > 1
                            ? FindOrderOfShortestLog(search.dates)
-                           : FindOrderByTime(*search.dates.begin(), GetTimeOfFile(sample.files[0].pathname));
+                           : FindOrderByTime(*search.dates.begin(), latestTime > 0 ? latestTime : time(nullptr));
   if (order == &yearFirst) SetNodeString(profile, "log.format.date_format", "y/m/d");
   if (order == &dayFirst) {
     SetNodeString(profile, "log.format.date_format", "d/m/" + (format == "auto" ? "yyyy" : format.substr(4)));

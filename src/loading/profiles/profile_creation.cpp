@@ -319,7 +319,8 @@ void DescribeEntries(Profile& profile, const ProfileTrial& trial, ConfigNode* re
     }
     for (size_t n = 0; n < trial.entries.size(); n++) {
       const std::string& value = trial.entries[n][i];
-      SetNodeString(result, "entries." + std::to_string(n) + "." + name, value == emptyFieldValue ? "" : value);
+      SetNodeString(result, "entries." + std::to_string(n) + "." + name,
+                    value == emptyFieldValue ? "" : DecodeLetters(value));
     }
   }
 }

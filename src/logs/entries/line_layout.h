@@ -51,6 +51,7 @@ struct LineLayout {
   std::vector<Field> fields;
   LogFieldNumbers numbers;
   std::vector<HierarchyField> hierarchyFields;
+  bool systemsHaveLevels = false;  // "Android/15" in the field of operating systems
   std::vector<int> logFieldOfDatabaseField;
   bool databaseHasDateTime = false;
 
