@@ -40,7 +40,7 @@ class KnownLines {
     size_t text = none;  // of the plan, that follows from it alone
     KnownTexts known{};
     std::vector<uint32_t> packed{};  // for each known one the number of the plan's text
-    // Of the entry at hand:
+    // What the entry at hand has there:
     KnownTexts::Hashes hashes{};
     uint32_t current = 0;
   };
