@@ -168,7 +168,8 @@ TEST_F(ProfileCreation, RecreatedFromItsAnswers) {
   EXPECT_FALSE(state.profile->HasSubnode("create_profile_wizard_info.log_source"));
   SetNodeString(state.profile, "log.format.date_format", "mmdd");
   SetNodeString(state.profile, "label", "My site");
-  SetNodeString(state.profile, "log.processing.date_offset", "2");  // the settings page offers it
+  SetNodeString(state.profile, "log.processing.date_offset", "2");     // the settings page offers it
+  SetNodeString(state.profile, "output.progress_page_interval", "1");  // as earlier versions wrote 1.0
   // Filters run in their order, and a column that the log no longer has is nothing that somebody has added.
   ConfigNode* filters = state.profile->GetSubnodeByPath("log.filters");
   const std::string shipped = filters->GetSubnodeByNumber(0)->GetName();

@@ -192,6 +192,15 @@ TEST_F(Scheduler, APatternRunsTheProgramForEachProfile) {
   EXPECT_THAT(WaitForCalls(2), ElementsAre("-p|site1|-a|x y", "-p|site10|-a|x y"));
 }
 
+// Else the report that is mailed next lacks what the others got this night.
+TEST_F(Scheduler, MergedProfilesComeBehindTheOthers) {
+  installation.files.Write("profiles/all.cfg", "all = { database.meta.subprofiles.0.profile = web }");
+  installation.files.Write("profiles/damaged.cfg", "damaged = {");
+  const OwnedNode action(NewNode(ctx, nullptr, "action"));
+  SetNodeString(action.get(), "profile", "*");
+  EXPECT_THAT(GetProfilesOfAction(ctx, action.get()), ElementsAre("damaged", "site1", "site10", "web", "all"));
+}
+
 TEST(BackgroundTask, WordsAreSplitAtBlanksOutsideQuotes) {
   EXPECT_THAT(SplitArguments("a  b"), ElementsAre("a", "b"));
   EXPECT_THAT(SplitArguments(" a 'b c' \"it's\" `d`"), ElementsAre("a", "b c", "it's", "d"));

@@ -1,6 +1,8 @@
 #include "loading/profiles/own_entries.h"
 
 #include <algorithm>
+#include <charconv>
+#include <optional>
 
 #include "base/digests.h"
 #include "base/split_string.h"
@@ -42,6 +44,19 @@ void AddToList(std::string& list, const Group& group, ConfigNode* entry) {
   list += (list.empty() ? "" : ", ") + std::string(group.path) + "." + entry->GetName();
 }
 
+std::optional<double> ReadNumber(std::string_view text) {
+  double number = 0;
+  const auto [end, problem] = std::from_chars(text.data(), text.data() + text.size(), number);
+  if (problem != std::errc() || end != text.data() + text.size()) return std::nullopt;
+  return number;
+}
+
+// "1" and "1.0" are one number.
+bool IsSameValue(std::string_view value, std::string_view other) {
+  const std::optional<double> number = ReadNumber(value);
+  return value == other || (number && number == ReadNumber(other));
+}
+
 // Log filters, reports and fields are told in another way, or by nobody: they come from the log format.
 void ListChangedOptionsBelow(ConfigNode* group, ConfigNode* newGroup, const std::string& path, std::string& changed) {
   static constexpr std::string_view others[] = {"create_profile_wizard_info", "changed_by", "log.parsing_filters"};
@@ -52,7 +67,7 @@ void ListChangedOptionsBelow(ConfigNode* group, ConfigNode* newGroup, const std:
     ConfigNode* newOption = newGroup ? newGroup->FindSubnode(option->GetName()) : nullptr;
     if (option->GetSubnodeCount() > 0) {
       ListChangedOptionsBelow(option, newOption, name + ".", changed);
-    } else if (option->GetText() != (newOption ? newOption->GetText() : "")) {
+    } else if (!IsSameValue(option->GetText(), newOption ? newOption->GetText() : "")) {
       changed += (changed.empty() ? "" : ", ") + name + " (" + std::string(option->GetText()) + ")";
     }
   }
