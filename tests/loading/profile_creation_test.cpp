@@ -174,7 +174,7 @@ TEST_F(ProfileCreation, RecreatedFromItsAnswers) {
   ConfigNode* mine = NewStringNode(ctx, "hits = 2");
   mine->SetName("mine");
   filters->InsertSubnode(mine, filters->GetSubnodeByNumber(0));
-  SetNodeString(state.profile, "log.filters." + shipped + ".value", "hits = 3");
+  SetNodeString(state.profile, "log.filters." + shipped, "hits = 3");
   SetNodeString(state.profile, "statistics.reports.mine.label", "Mine");
   SetNodeString(state.profile, "statistics.reports.overview.report_elements.mine.label", "Mine");
   const std::string noted = "create_profile_wizard_info.first_entries.log.fields";
@@ -188,7 +188,7 @@ TEST_F(ProfileCreation, RecreatedFromItsAnswers) {
   EXPECT_STREQ(GetNodeString(state.profile, "log.processing.date_offset"), "2");
   filters = state.profile->GetSubnodeByPath("log.filters");
   EXPECT_EQ(filters->GetSubnodeByNumber(0)->GetText(), "hits = 2");
-  EXPECT_FALSE(filters->HasSubnode(shipped + ".value"));
+  EXPECT_EQ(filters->GetSubnodeByPath(shipped)->GetText(), "hits = 3");
   EXPECT_STREQ(GetNodeString(state.profile, "statistics.reports.mine.label"), "Mine");
   EXPECT_TRUE(state.profile->HasSubnode("statistics.reports.overview.report_elements.mine"));
   EXPECT_FALSE(state.profile->HasSubnode("log.fields.gone"));
@@ -367,6 +367,7 @@ TEST_F(ProfileCreation, NamesOfColumnsCountOnlyWhereTheValuesFit) {
   } cases[] = {
       {"runner,time,laps\nanna,12.5,3\n", "runner=anna time_2(time)=12.5 laps=3"},
       {"date,url,time\n2024-10-26,/a,120\n", "date_time=26/Oct/2024 00:00:00 url=/a time_2(time)=120"},
+      {"Date,URL\n2024-10-26,/a\n", "date_time=26/Oct/2024 00:00:00 url(URL)=/a"},
       {"date,visitors\nMonday,12\n", "date_2(date)=Monday visitors=12"},
       {"time,agent,calls\n2024-10-26 10:00:00,Anna Smith,3\n",
        "date_time=26/Oct/2024 10:00:00 agent=Anna Smith calls=3"},
@@ -389,7 +390,7 @@ TEST_F(ProfileCreation, NamesOfColumnsCountOnlyWhereTheValuesFit) {
       const std::string label = field->GetStringValue();
       const bool isDerived = name == "day_of_week" || name == "hour_of_day" || name == "events";
       if (isDerived) continue;
-      const std::string heading = name == "date_time" || name == "url" || label == name ? "" : "(" + label + ")";
+      const std::string heading = name == "date_time" || label == name ? "" : "(" + label + ")";
       entry += (entry.empty() ? "" : " ") + name + heading + "=" +
                GetNodeString(state.volatileNode, "preview.entries.0." + name);
     }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/digests.h"
 #include "base/split_string.h"
 #include "config/cfg_writer.h"
 #include "config/config_node.h"
@@ -23,6 +24,18 @@ constexpr Group groups[] = {{"log.fields", false},
 
 std::string GetNotePath(const Group& group) {
   return std::string("create_profile_wizard_info.first_entries.") + group.path;
+}
+
+// What a log filter did at first tells whether somebody has changed it since, or a new version of its format. Profiles
+// of earlier versions do not have it.
+std::string GetNotePath(ConfigNode* filter) {
+  return std::string("create_profile_wizard_info.first_filters.") + filter->GetName();
+}
+
+bool IsChangedFilter(ConfigNode* oldProfile, const Group& group, ConfigNode* entry) {
+  const std::string_view noted = OptionText(oldProfile, GetNotePath(entry));
+  return std::string_view(group.path) == "log.filters" && !noted.empty() &&
+         noted != std::string_view(ComputeMD5HexOfString(entry->GetText()));
 }
 
 void AddToList(std::string& list, const Group& group, ConfigNode* entry) {
@@ -69,6 +82,10 @@ void NoteFirstEntries(ConfigNode* profile) {
     for (ConfigNode* entry : entries->Subnodes()) names += (names.empty() ? "" : " ") + std::string(entry->GetName());
     SetNodeString(profile, GetNotePath(group), names);
   }
+  if (ConfigNode* filters = profile->GetSubnodeByPath("log.filters")) {
+    for (ConfigNode* filter : filters->Subnodes())
+      SetNodeString(profile, GetNotePath(filter), ComputeMD5HexOfString(filter->GetText()));
+  }
 }
 
 OwnEntries KeepOwnEntries(ConfigNode* oldProfile, ConfigNode* newProfile) {
@@ -81,7 +98,10 @@ OwnEntries KeepOwnEntries(ConfigNode* oldProfile, ConfigNode* newProfile) {
     ConfigNode* previous = nullptr;
     for (ConfigNode* entry : entries->Subnodes()) {
       ConfigNode* newEntry = newEntries->FindSubnode(entry->GetName());
-      if (newEntry) {
+      if (newEntry && IsChangedFilter(oldProfile, group, entry)) {
+        newEntry->SetStringValue(entry->GetText());
+        AddToList(own.kept, group, entry);
+      } else if (newEntry) {
         if (group.isForUsers && ToConfigText(entry) != ToConfigText(newEntry)) {
           AddToList(own.replaced, group, entry);
         }
