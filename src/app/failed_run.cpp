@@ -17,34 +17,9 @@
 #include "tasks/task_progress.h"
 #include "tasks/task_state.h"
 
-// Templates, their libraries and the actions in the help come with the program: what they raise is for whoever uses
-// them.
-static bool IsInScriptOfTheProgram(RunContext& ctx, std::string_view place) {
-  constexpr std::string_view actions = "actions.";
-  if (place.starts_with("templates.") || place.starts_with("lib.")) return true;
-  if (!place.starts_with(actions)) return false;
-  place.remove_prefix(actions.size());
-  try {
-    ConfigNode* described = ctx.processState.root->GetSubnodeByPath("lang_admin.actions");
-    return described && described->FindSubnode(place.substr(0, place.find('.')));
-  } catch (const Error&) {  // the file of the help is damaged
-    return false;
-  }
-}
-
-// " (actions.greet.expression:3)" for an error in a script: its place, for whoever wrote it. How the script got there
-// is shown with the option -v f.
-static std::string FindScriptPlace(RunContext& ctx, std::string_view message, std::string_view position) {
-  const size_t end = position.find('\n', 1);
-  const size_t start = position.rfind(" at ", end);
-  if (start == position.npos) return "";
-  const std::string place(position.substr(start + 4, end - start - 4));
-  return Contains(message, place) || IsInScriptOfTheProgram(ctx, place) ? "" : " (" + place + ")";
-}
-
 static void PrintError(RunContext& ctx, const Error& error) {
   std::string message = GetErrorText(ctx, error);
-  const std::string place = FindScriptPlace(ctx, message, error.scriptPosition);
+  const std::string place = FindOwnScript(ctx, error, message);
   while (message.ends_with('\n')) message.pop_back();
   fprintf(stderr, "#### %s%s\n", message.c_str(), place.c_str());
 }

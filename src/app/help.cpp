@@ -3,6 +3,7 @@
 #include <iostream>
 
 #include "app/actions.h"
+#include "config/config_node.h"
 #include "config/node_access.h"
 #include "config/options.h"
 #include "config/process_state.h"
@@ -16,7 +17,7 @@ bool HasAction(RunContext& ctx, std::string_view name) {
 
 std::string GetShortName(RunContext& ctx, std::string_view name) {
   const BuiltinAction* action = FindBuiltinAction(name);
-  const std::string names(action ? action->otherNames : GetNodeString(FindConfiguredAction(ctx, name), "shortcut"));
+  const std::string names(action ? action->otherNames : OptionText(FindConfiguredAction(ctx, name), "shortcut"));
   return names.substr(0, names.find(' '));
 }
 

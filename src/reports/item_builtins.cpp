@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/errors.h"
+#include "config/config_node.h"
 #include "config/display_format.h"
 #include "config/log_fields.h"
 #include "config/node_access.h"
@@ -40,7 +41,9 @@ Value DisplayFieldValue(Call& call) {
 Value DisplayStatisticsFilters(Call& call) {
   RunContext& ctx = call.ctx;
   Profile& profile = GetCurrentProfile(ctx);
-  const std::string filter = GetNodeString(ctx.processState.root, call.Text(0));
+  // As pages may have it from an address
+  const std::string filter =
+      ReplaceAll(ReplaceAll(GetNodeString(ctx.processState.root, call.Text(0)), "%20", " "), "%22", "\"");
   const FilterCondition condition = ParseStatisticsFilter(profile, filter, GetCurrentView(ctx).now);
   if (call.Text(1).empty()) return DescribeOtherFilters(profile, condition);
   return DescribeFieldFilter(profile, condition, FieldArgument(call, 1));
@@ -49,8 +52,9 @@ Value DisplayStatisticsFilters(Call& call) {
 // Also for a time that a filter of the field with date and time may name.
 Value HasItem(Call& call) {
   const int field = FieldArgument(call);
-  const bool isDateTime = field == GetCurrentProfile(call.ctx).GetDatabaseFields().Numbers().dateTime;
-  if (isDateTime && FindTimeOfDay(call.Text(1))) return true;
+  const DatabaseFieldSet& fields = GetCurrentProfile(call.ctx).GetDatabaseFields();
+  if (!fields.GetField(field).HasItemNums()) return false;
+  if (field == fields.Numbers().dateTime && FindTimeOfDay(call.Text(1))) return true;
   SQLDatabase& database = GetCurrentDatabase(call.ctx);
   bool isThere = false;
   WithWholeTables(database, [&] { isThere = ReportFields(database).GetItems(field).Find(call.Text(1)) != 0; });

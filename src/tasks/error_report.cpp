@@ -1,7 +1,11 @@
 #include "tasks/error_report.h"
 
+#include <algorithm>
+#include <sstream>
+
 #include "base/errors.h"
 #include "base/files.h"
+#include "base/sstring.h"
 #include "config/config_node.h"
 #include "config/ipc_files.h"
 #include "config/messages.h"
@@ -17,6 +21,30 @@ void Attempt(const std::function<void()>& step) {
     step();
   } catch (const Error&) {
   }
+}
+
+// Whether "lib.page:12", or "actions.new_profile.expression:3", lies in a file that came with the program.
+static bool Ships(RunContext& ctx, std::string_view place) {
+  ConfigNode* shipped = ctx.processState.root->GetSubnodeByPath("checksums.files");
+  if (!shipped) return false;
+  return std::ranges::any_of(shipped->Subnodes(), [place](ConfigNode* file) {
+    std::string name(OptionText(file, "pathname"));
+    name.resize(std::min(name.rfind('.'), name.size()));
+    std::ranges::replace(name, '/', '.');
+    return place.starts_with(name) && (place[name.size()] == ':' || place[name.size()] == '.');
+  });
+}
+
+std::string FindOwnScript(RunContext& ctx, const Error& error, std::string_view message) {
+  std::string found;
+  Attempt([&] {  // the list of files may be damaged
+    std::istringstream position(error.scriptPosition);
+    for (std::string line; found.empty() && std::getline(position, line);) {
+      const size_t start = line.rfind(" at ");
+      if (start != line.npos && !Ships(ctx, line.substr(start + 4))) found = line.substr(start + 4);
+    }
+  });
+  return found.empty() || Contains(message, found) ? "" : " (" + found + ")";
 }
 
 void ReportError(RunContext& ctx, const Error& error) {

@@ -72,7 +72,7 @@ void TakeSettings(RunContext& ctx, PageAnswer& answer) {
 // The source of pages, which errors in them quote, is for administrators.
 std::string GetTextForVisitor(RunContext& ctx, const Error& error) {
   const std::string text = GetErrorText(ctx, error);
-  return IsAllowed(ctx, Right::Administer) ? text : text.substr(0, text.find("\n\n"));
+  return IsAllowed(ctx, Right::Administer) ? text + FindOwnScript(ctx, error, text) : text.substr(0, text.find("\n\n"));
 }
 
 }  // namespace

@@ -1,3 +1,4 @@
+#include "config/config_node.h"
 #include "loading/profiles/profile_creation.h"
 
 #include <fcntl.h>
@@ -295,6 +296,14 @@ TEST_F(ProfileCreation, ServersWithTheSameHeaderGetTheSameFields) {
     CreateProfile(ctx, name, Answers(installation.Path() + "site.log"));
     EXPECT_STREQ(GetNodeString(state.profile, "log.fields.c_ip.type"), "host") << name;
   }
+}
+
+TEST_F(ProfileCreation, PreviewsShowAddressesAsReportsDo) {
+  installation.Write("site.log",
+                     "192.0.2.1 - - [04/Mar/2024:08:01:12 +0000] \"GET /caf%C3%A9/a%20b HTTP/1.1\" 200 5\n");
+  Answers(installation.Path() + "site.log");
+  GetCompiledCode(ctx, "preview_profile('volatile.new_profile', 'volatile.preview')");
+  EXPECT_STREQ(GetNodeString(state.volatileNode, "preview.entries.0.page"), "/café/a%20b");
 }
 
 TEST_F(ProfileCreation, TablesMayHaveOtherSeparators) {

@@ -1,3 +1,4 @@
+#include "config/config_node.h"
 #include "logs/entries/filter_effects.h"
 
 #include <gmock/gmock.h>

@@ -132,8 +132,6 @@ TEST_F(CommandLineTest, MistakesInScriptsAreNamedWithTheirPlace) {
 
 // Who has copied only the new program over the old one is told what is missing.
 TEST_F(CommandLineTest, ErrorsNameDataOfAnotherBuild) {
-  const std::string installed = "/LogAnalysisInfo/checksums.cfg";
-  std::filesystem::copy(KORVANE_INSTALLATION + installed, directory + installed);
   EXPECT_THAT(Run({"-a", "no_such_action"}).errors, Not(HasSubstr("install-data")));
   std::filesystem::remove(logAnalysisInfo + "language/english/lang_messages.cfg");
   WriteFile("checksums.cfg", "checksums = { files = { } }");

@@ -28,6 +28,8 @@ ProgramTest::ProgramTest() {
   directory = pattern + "/";
   logAnalysisInfo = directory + "LogAnalysisInfo/";
   fs::copy(KORVANE_SOURCE "/LogAnalysisInfo", logAnalysisInfo, fs::copy_options::recursive);
+  // By this list the program knows which files are its own.
+  fs::copy(KORVANE_INSTALLATION "/LogAnalysisInfo/checksums.cfg", logAnalysisInfo);
   fs::create_directories(logAnalysisInfo + "profiles");
 }
 

@@ -114,11 +114,17 @@ TEST_F(ReportPagesTest, ShowWhatTheAddressSays) {
       {"&f=page~re~(a&f=page~in~/docs/", "f=page~in~/docs/\">Show the report without this filter"},
       {"&d=2024-02-01~2024-02-31", "No data for 01/Feb/2024 – 29/Feb/2024"},
       {"&r=page&find=garden", "Nothing here has garden in its name"},
-      {"&f=gone~in~a", "Show the report without filters"},
+      {"&f=size~in~5&f=page~in~/docs/", "The field size holds numbers"},
+      {"&d=1900-01-01~2024-03-03", "Hits <b>12</b>"},
+      {"&m=0000-01", "Hits <b>38</b>"},
       {"&r=page", ">/&lt;b&gt;&#123;<wbr>=volatile<wbr>.k<wbr>=}&#36;lang<wbr>_stats</a>"},
   };
   for (const Case& c : cases)
     EXPECT_THAT(Page(std::string("/?dp=report&p=web") + c.address), HasSubstr(c.text)) << c.address;
+
+  const HttpResponse wrong = browser->Get("/?dp=report&p=web&f=gone~in~a&f=page~in~/docs/");
+  EXPECT_EQ(wrong.status, 400);
+  EXPECT_THAT(wrong.body, HasSubstr("f=page~in~/docs/\">Show the report without this filter"));
 }
 
 // It needs no more than one file, and that one may be half translated. Browsers keep pictures: another writing of

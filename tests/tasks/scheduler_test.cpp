@@ -1,3 +1,4 @@
+#include "config/config_node.h"
 #include "tasks/scheduler.h"
 
 #include <gmock/gmock.h>

@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "base/dates.h"
+#include "config/config_node.h"
 #include "config/log_fields.h"
 #include "config/node_access.h"
 #include "config/profile.h"
@@ -25,7 +26,7 @@ namespace {
 using Numbers = std::array<int, 3>;  // of a date, as they stand in the log
 
 // Nothing unless the text begins with numbers of one or two digits and a third one, with "/" or "-" between them.
-std::optional<Numbers> ReadNumbers(std::string_view text) {
+std::optional<Numbers> ReadDateParts(std::string_view text) {
   constexpr size_t mostDigits[] = {2, 2, 4};
   Numbers numbers{};
   for (size_t i = 0; i < numbers.size(); i++) {
@@ -65,7 +66,7 @@ class DateSearch {
   void Read(std::string_view line) {
     entry->StartLine(line);
     if (entry->IsRejectedByFormat() || ApplyParsingFilters(*entry) == FilterResult::Reject) return;
-    if (const auto date = ReadNumbers(entry->GetLineValue(field))) dates.insert(*date);
+    if (const auto date = ReadDateParts(entry->GetLineValue(field))) dates.insert(*date);
   }
   // Until a second date comes.
   void ReadFiles(LogSource& source);

@@ -6,6 +6,7 @@
 #include <string>
 #include <string_view>
 
+#include "config/config_node.h"
 #include "config/labels.h"
 #include "config/log_fields.h"
 #include "config/messages.h"

@@ -7,8 +7,8 @@
 
 #include "base/log_dates.h"
 #include "base/regexp.h"
-#include "config/config_node.h"
 #include "config/log_fields.h"
+#include "config/weak_node.h"
 
 class DatabaseFieldSet;
 class LogEntry;

@@ -5,6 +5,7 @@
 
 #include "base/errors.h"
 #include "config/cfg_writer.h"
+#include "config/config_node.h"
 #include "config/installation.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
@@ -82,7 +83,14 @@ void ScriptReader::RaiseUnknownVariable(std::string_view name, bool isCalled) {
   SetMessageParameter(ctx, "variable_name", name);
   SetMessageParameter(ctx, "parsing_location", "expression");
   std::string message = MessageText(ctx, "lang_messages.ERROR_UNKNOWN_VARIABLE");
-  if (isCalled) message += "; there is no built-in or subroutine of this name either";
+  const std::string declared(name);
+  if (isCalled) {
+    message += "; there is no built-in or subroutine of this name either";
+  } else if (fieldNames == FieldNames::Log) {
+    message += "; the log has no such field";
+  } else {
+    message += "; declare it first: string " + declared + "; or, for a part of a group: node " + declared + ";";
+  }
   RaiseSyntaxError(message);
 }
 
@@ -217,7 +225,7 @@ ParseNode* ScriptReader::ReadInclude(std::string_view) {
   if (operand->KindName() == "variable_value") operand = operand->arguments[0];
   if (!operand->IsConstant()) RaiseSyntaxError("include needs the name of a node");
   ConfigNode* node = FindVariable(ctx, operand->constant.Text(ctx), source);
-  if (!node) RaiseUnknownVariable(operand->constant.Text(ctx), false);
+  if (!node) RaiseSyntaxError("there is no " + std::string(operand->constant.Text(ctx)) + " to include");
   if (std::ranges::find(session.beingRead, node) != session.beingRead.end()) {
     RaiseSyntaxError(std::string(node->GetFullName()) + " includes itself");
   }
@@ -245,7 +253,8 @@ ParseNode* ScriptReader::ReadSubroutine(std::string_view) {
   ParseNode* body = ReadExpression();
   Expect(')');
   ParseNode* definition = tree->New(*FindNodeKind("subroutine"), line, {tree->NewText(name, line), body});
-  definition->prepared = std::make_shared<SubroutineDefinition>(&subroutine, std::move(parameters));
+  definition->prepared =
+      std::make_shared<SubroutineDefinition>(SubroutineDefinition{&subroutine, std::move(parameters)});
   return definition;
 }
 
