@@ -98,6 +98,8 @@ TEST_F(ReportPagesTest, ShowWhatTheAddressSays) {
       {"&d=2024-03&f=page~in~/docs/", "Hits <b>18</b>"},
       {"&f=page~notin~/docs/&f=server_response~in~200", "Hits <b>11</b>"},
       {"&f=page~like~*chairs*", "Hits <b>9</b>"},
+      {"", "</b> with robots</a>"},
+      {"&r=server_response&find=found", "f=server_response~in~404\">404 Not found</a>"},
       {"&r=page&in=/docs/", ">a.html</a>"},
       {"&r=page&in=/docs/", "r=hostname&amp;f=page~in~/docs/\""},
       {"&r=hostname&s=-size", "style=\"--share:0.500\">23.7%</td>"},
@@ -162,7 +164,7 @@ TEST_F(ReportPagesTest, ReportsOfOnesOwnMayHaveSeveralTables) {
   EXPECT_THAT(Page("/?dp=report&p=Site-2&r=mine"), HasSubstr("This profile has no data yet."));
   EXPECT_THAT(Page("/?dp=report&p=web&r=mine&s=page"),
               AllOf(HasSubstr(">/docs/</a>"), HasSubstr("Who came</h2>"), HasSubstr(">10.0.0.1</a>")));
-  EXPECT_THAT(Page("/?dp=report&p=web"), AllOf(HasSubstr(">What we said</h2>"), HasSubstr(">200</a>")));
+  EXPECT_THAT(Page("/?dp=report&p=web"), AllOf(HasSubstr(">What we said</h2>"), HasSubstr(">200 OK</a>")));
   const std::string tables = logAnalysisInfo + "mine.csv";
   EXPECT_EQ(Output({"-p", "web", "-a", "export_csv_table", "-rn", "mine", "-of", tables}), "");
   EXPECT_THAT(ReadFile("mine.csv"), AllOf(HasSubstr("/docs/"), HasSubstr("10.0.0.1")));
