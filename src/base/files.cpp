@@ -165,6 +165,18 @@ std::string GetFileIdentity(const std::vector<std::string>& files) {
   return identity;
 }
 
+bool ReadAt(int descriptor, uint64_t position, char* buffer, size_t length) {
+  while (length > 0) {
+    const ssize_t count = pread(descriptor, buffer, length, static_cast<off_t>(position));
+    if (count < 0 && errno == EINTR) continue;
+    if (count <= 0) return false;
+    position += count;
+    buffer += count;
+    length -= count;
+  }
+  return true;
+}
+
 Descriptor MakeFileInMemory(std::string_view bytes) {
   Descriptor file(memfd_create("korvane", MFD_CLOEXEC));
   if (!file.IsOpen() || write(file.Get(), bytes.data(), bytes.size()) != static_cast<ssize_t>(bytes.size())) {

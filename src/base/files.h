@@ -37,6 +37,8 @@ class ScopedFile {
 // Exactly n bytes; fewer raise an error.
 void ReadBytes(FILE* file, void* buffer, uint64_t n);
 void WriteBytes(FILE* file, const void* data, uint64_t n);
+// Exactly `length` bytes of an open file from a position on. False when it ends before, or cannot be read.
+bool ReadAt(int descriptor, uint64_t position, char* buffer, size_t length);
 // The next line with its line end; empty at the end of the file.
 std::string ReadLine(FILE* file);
 

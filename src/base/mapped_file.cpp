@@ -12,6 +12,7 @@
 #include <utility>
 
 #include "base/errors.h"
+#include "base/files.h"
 #include "base/system_facts.h"
 
 namespace {
@@ -151,15 +152,7 @@ void MappedFile::Append(std::string_view bytes) {
 }
 
 bool MappedFile::TryRead(uint64_t position, char* buffer, size_t length) const {
-  while (length > 0) {
-    ssize_t count = pread(descriptor, buffer, length, position);
-    if (count < 0 && errno == EINTR) continue;
-    if (count <= 0) return false;
-    position += count;
-    buffer += count;
-    length -= count;
-  }
-  return true;
+  return ReadAt(descriptor, position, buffer, length);
 }
 
 void MappedFile::ReleaseMemory() const {

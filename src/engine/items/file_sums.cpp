@@ -23,22 +23,6 @@
 // Bytes are written before their sums, and sums are cut off before their bytes. So a writer that is killed leaves bytes
 // without sums, which the next one adds, but none with wrong ones.
 
-namespace {
-
-bool ReadFrom(int descriptor, uint64_t position, char* buffer, size_t length) {
-  while (length > 0) {
-    const ssize_t count = pread(descriptor, buffer, length, static_cast<off_t>(position));
-    if (count < 0 && errno == EINTR) continue;
-    if (count <= 0) return false;
-    position += count;
-    buffer += count;
-    length -= count;
-  }
-  return true;
-}
-
-}  // namespace
-
 uint64_t FileSums::SumUp(std::string_view bytes) {
   constexpr HashSeeds seeds = {0x8D1F'62C4'E7A9'3B55, 0x3C79'AC49'2BA7'B653};
   return HashText64(bytes, std::array<HashSeeds, 1>{seeds})[0];
@@ -155,7 +139,7 @@ bool FileSums::IsRight(const Pieces& pieces) const {
   if (pieces.size() < 2) return true;
   char bytes[blockSize];
   const uint64_t first = pieces[0].end;
-  if (!ReadFrom(descriptor, first, bytes, pieces.back().end - first)) return false;
+  if (!ReadAt(descriptor, first, bytes, pieces.back().end - first)) return false;
   for (size_t i = 1; i < pieces.size(); i++) {
     const uint64_t begin = pieces[i - 1].end;
     if (SumUp({bytes + (begin - first), pieces[i].end - begin}) != pieces[i].sum) return false;
@@ -177,7 +161,7 @@ void FileSums::Extend(uint64_t newEnd) {
   char bytes[blockSize];
   for (uint64_t begin = oldEnd; begin < newEnd; begin = added.back().end) {
     const uint64_t pieceEnd = std::min(newEnd, (begin / blockSize + 1) * blockSize);
-    canWrite = canWrite && ReadFrom(descriptor, begin, bytes, pieceEnd - begin);
+    canWrite = canWrite && ReadAt(descriptor, begin, bytes, pieceEnd - begin);
     added.push_back({pieceEnd, SumUp({bytes, pieceEnd - begin})});
   }
 
