@@ -5,6 +5,7 @@
 #include "app/talkback.h"
 #include "base/debug_output.h"
 #include "base/errors.h"
+#include "config/config_node.h"
 #include "config/ipc_files.h"
 #include "config/messages.h"
 #include "config/node_access.h"

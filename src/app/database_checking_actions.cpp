@@ -6,6 +6,7 @@
 #include "base/errors.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
+#include "config/run_context.h"
 #include "config/sql_names.h"
 #include "config/task_files.h"
 #include "database/database.h"

@@ -9,6 +9,7 @@
 #include "base/dates.h"
 #include "base/debug_output.h"
 #include "base/errors.h"
+#include "config/config_node.h"
 #include "config/display_format.h"
 #include "config/node_access.h"
 #include "config/process_state.h"

@@ -3,6 +3,7 @@
 #include <iostream>
 
 #include "app/actions.h"
+#include "config/config_node.h"
 #include "config/node_access.h"
 #include "config/options.h"
 #include "config/process_state.h"

@@ -5,6 +5,7 @@
 
 #include "app/actions.h"
 #include "base/errors.h"
+#include "config/config_node.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "config/profile.h"

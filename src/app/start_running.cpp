@@ -14,6 +14,7 @@
 #include "base/debug_output.h"
 #include "base/errors.h"
 #include "base/threads.h"
+#include "config/config_node.h"
 #include "config/installation.h"
 #include "config/node_access.h"
 #include "config/options.h"

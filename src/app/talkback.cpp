@@ -18,6 +18,7 @@
 #include "base/system_facts.h"
 #include "config/cfg_reader.h"
 #include "config/cfg_writer.h"
+#include "config/config_node.h"
 #include "config/installation.h"
 #include "config/messages.h"
 #include "config/node_access.h"

@@ -9,7 +9,7 @@
 // A short text that is returned by value; the pointers live as long as the object.
 template <int maximumLength>
 struct ShortText {
-  char text[maximumLength + 1] = "";
+  char text[maximumLength + 1] = {};
   const char* c_str() const { return text; }
   operator std::string_view() const { return text; }
 };

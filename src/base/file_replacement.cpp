@@ -82,17 +82,17 @@ int PutInPlaceWithoutFlush(const sstring& newPath, const sstring& path) {
   return rename(newPath.c_str(), path.c_str());
 }
 
-FileReplacement::FileReplacement(const sstring& path, unsigned mode, Links links)
-    : path(links == Links::Follow || path.starts_with("/dev/") ? BehindLinks(path) : path) {
+FileReplacement::FileReplacement(const sstring& typedPath, unsigned mode, Links links)
+    : path(links == Links::Follow || typedPath.starts_with("/dev/") ? BehindLinks(typedPath) : typedPath) {
   struct stat old;
-  const bool exists = lstat(this->path.c_str(), &old) == 0 && !S_ISLNK(old.st_mode);
-  if (exists && S_ISDIR(old.st_mode)) throw Error("$lang_messages.ERROR_FILE_IS_DIRECTORY", {path});
-  bool isStandardStream = path.starts_with("/dev/std");  // which may have been redirected to a file
+  const bool exists = lstat(path.c_str(), &old) == 0 && !S_ISLNK(old.st_mode);
+  if (exists && S_ISDIR(old.st_mode)) throw Error("$lang_messages.ERROR_FILE_IS_DIRECTORY", {typedPath});
+  bool isStandardStream = typedPath.starts_with("/dev/std");  // which may have been redirected to a file
   if (isStandardStream || (exists && !S_ISREG(old.st_mode))) {
-    stream = fopen(path.c_str(), "ae");
+    stream = fopen(typedPath.c_str(), "ae");
   } else {
     OpenBeside(exists ? 0600 : mode);
-    if (!stream && exists && access(this->path.c_str(), W_OK) == 0) {  // there can be no file beside it
+    if (!stream && exists && access(path.c_str(), W_OK) == 0) {  // there can be no file beside it
       newPath.clear();
       stream = tmpfile();
       isCopiedIntoPlace = stream != nullptr;
@@ -102,7 +102,7 @@ FileReplacement::FileReplacement(const sstring& path, unsigned mode, Links links
       fchmod(fileno(stream), old.st_mode & 07777);
     }
   }
-  if (!stream) throw WriteError("$lang_messages.ERROR_WRITE_FILE", {path, SystemErrorText(errno)});
+  if (!stream) throw WriteError("$lang_messages.ERROR_WRITE_FILE", {typedPath, SystemErrorText(errno)});
 }
 
 void FileReplacement::OpenBeside(unsigned mode) {

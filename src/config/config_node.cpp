@@ -11,6 +11,7 @@
 #include "config/config_state.h"
 #include "config/process_state.h"
 #include "config/size_units.h"
+#include "config/weak_node.h"
 
 namespace {
 
@@ -655,4 +656,12 @@ void ConfigNode::CopyTypeAndValueFrom(ConfigNode* source) {
   EnsureLoaded();
   SetType(source->type);
   if (source->type != NodeType::None) CopyValueFrom(source);
+}
+
+WeakNode::WeakNode(ConfigNode* node) : node(node), life(node ? node->life : 0) {
+  if (node) node->watched = true;
+}
+
+ConfigNode* WeakNode::Get() const {
+  return node && node->life == life ? node : nullptr;
 }

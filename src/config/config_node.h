@@ -7,6 +7,7 @@
 #include <utility>
 #include <vector>
 
+#include "config/node_type.h"
 #include "config/run_context.h"
 
 class ConfigNode;
@@ -21,11 +22,6 @@ inline constexpr size_t maximumNodeDepth = 1000;
 
 // What a look-up does with a path that leads nowhere.
 enum class IfMissing { ReturnNull, Raise, Create };
-
-enum class NodeType : uint8_t { None, String, Bool, Int, Uint64, Float, Table, Data, NodeReference };
-constexpr bool IsNumber(NodeType type) {
-  return type >= NodeType::Bool && type <= NodeType::Float;
-}
 
 // Where the contents of a node group come from, below LogAnalysisInfo.
 enum class NodeFile : uint8_t { None, Directory, ValueFile, NodeFile };
@@ -244,21 +240,6 @@ ConfigNode* NewNode(RunContext& ctx, ConfigNode* parent, std::string_view name);
 ConfigNode* AddSubnode(ConfigNode* parent, std::string_view name, std::string_view value = "");
 ConfigNode* NewStringNode(RunContext& ctx, std::string_view text);
 void DeleteNode(ConfigNode* node);
-
-// Remembers a node of the same context without keeping it alive: for cached look-ups.
-class WeakNode {
- public:
-  WeakNode() = default;
-  explicit WeakNode(ConfigNode* node) : node(node), life(node ? node->life : 0) {
-    if (node) node->watched = true;
-  }
-  // Null when there was none, or when it has been deleted.
-  ConfigNode* Get() const { return node && node->life == life ? node : nullptr; }
-
- private:
-  ConfigNode* node = nullptr;
-  uint32_t life = 0;
-};
 
 // A detached node that is deleted at the end of its scope.
 class OwnedNode {

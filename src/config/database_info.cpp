@@ -8,6 +8,7 @@
 #include "base/hexadecimal.h"
 #include "base/split_string.h"
 #include "config/cfg_writer.h"
+#include "config/config_node.h"
 #include "config/node_access.h"
 #include "config/node_files.h"
 #include "config/permissions.h"
@@ -61,6 +62,10 @@ std::string GetProcessedFileKey(const sstring& pathname) {
   }
   return key;
 }
+
+DatabaseInfo::DatabaseInfo(const Profile& profile) : profile(profile) {}
+
+DatabaseInfo::~DatabaseInfo() = default;
 
 ConfigNode* DatabaseInfo::GetNode() {
   if (!node) Read();

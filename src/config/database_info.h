@@ -4,8 +4,9 @@
 #include <string>
 
 #include "base/sstring.h"
-#include "config/config_node.h"
 
+class ConfigNode;
+class OwnedNode;
 class Profile;
 
 // The name that a log file has below "processed_filenames" in the database's info: that of /var/log/a.log is
@@ -16,7 +17,8 @@ std::string GetProcessedFileKey(const sstring& pathname);
 // copy, read when it is first needed.
 class DatabaseInfo {
  public:
-  explicit DatabaseInfo(const Profile& profile) : profile(profile) {}
+  explicit DatabaseInfo(const Profile& profile);
+  ~DatabaseInfo();
   // The node "database_info". Its subnode "processed_filenames" always exists.
   ConfigNode* GetNode();
   void Write();

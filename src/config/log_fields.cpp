@@ -169,8 +169,10 @@ void LogFieldSet::AddDerivedFields() {
     int existing = numbers.*derived.number;
     // A log that delivers a field of this name knows better than the program.
     if (source == -1 || source == existing || IsDelivered(existing)) continue;
+    // A log format may divide a field that has no levels by itself.
+    const bool hasLevels = derived.dividers || (existing != -1 && fields[existing]->type == LogFieldType::Hierarchical);
     ConfigNode* field =
-        SetUpDerivedField(node, derived.name, derived.dividers ? "hierarchical" : "flat", fields[source]->name);
+        SetUpDerivedField(node, derived.name, hasLevels ? "hierarchical" : "flat", fields[source]->name);
     if (!derived.dividers) continue;
     SetDerivedOption(field, "hierarchy_dividers", derived.dividers);
     SetDerivedOption(field, "leading_divider", "false");

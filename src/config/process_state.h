@@ -46,5 +46,5 @@ class ProcessState {
   ConfigNode* currentContext = nullptr;  // volatile.current_context: the innermost frame of local variables
 };
 
-// Of the current profile; "" without one.
+// The name of the current profile; "" without one.
 sstring GetProfileName(RunContext& ctx);

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "base/errors.h"
+#include "config/config_node.h"
 #include "config/database_fields.h"
 #include "config/installation.h"
 #include "config/log_fields.h"
@@ -21,6 +22,20 @@ struct ProfilesState : FolderState {
 };
 
 }  // namespace
+
+Profile::Profile(ConfigNode* node) : node(node), lifetime(node), databaseInfo(*this) {}
+
+RunContext& Profile::GetContext() const {
+  return node->GetContext();
+}
+
+std::string_view Profile::GetName() const {
+  return node->GetName();
+}
+
+uint64_t Profile::GetStamp() const {
+  return node->GetModificationStamp();
+}
 
 size_t Profile::CountTypes() {
   static std::atomic<size_t> number{0};

@@ -6,24 +6,26 @@
 #include <string_view>
 #include <vector>
 
-#include "config/config_node.h"
 #include "config/database_info.h"
+#include "config/weak_node.h"
 
+class ConfigNode;
 class DatabaseFieldSet;
 class LogFieldSet;
+class RunContext;
 
 // A profile in use: its node, and everything that the program works out from it. Like its node it belongs to one
 // context, and it lives as long as the node. Whatever works on a profile gets it as an argument; only actions and
 // built-ins ask for the current one.
 class Profile {
  public:
-  explicit Profile(ConfigNode* node) : node(node), lifetime(node), databaseInfo(*this) {}
+  explicit Profile(ConfigNode* node);
   Profile(const Profile&) = delete;
   Profile& operator=(const Profile&) = delete;
 
   ConfigNode* GetNode() const { return node; }
-  RunContext& GetContext() const { return node->GetContext(); }
-  std::string_view GetName() const { return node->GetName(); }
+  RunContext& GetContext() const;
+  std::string_view GetName() const;
 
   // Whether it shows the log entries of other profiles, which "database.meta" names, and has no log of its own.
   bool IsMerged() const;
@@ -57,7 +59,7 @@ class Profile {
   template <class T>
   T& Prepared() {
     const size_t number = numberOfType<T>;
-    if (number < preparations.size() && preparations[number].stamp == node->GetModificationStamp()) {
+    if (number < preparations.size() && preparations[number].stamp == GetStamp()) {
       return *static_cast<T*>(preparations[number].object.get());
     }
     return Prepare<T>(number);
@@ -73,6 +75,7 @@ class Profile {
     std::shared_ptr<void> object;  // a T
     uint64_t stamp = neverLoaded;  // of the profile when the object was loaded
   };
+  uint64_t GetStamp() const;  // of the last change of the profile
   static size_t CountTypes();
   template <class T>
   static inline const size_t numberOfType = CountTypes();
@@ -83,7 +86,7 @@ class Profile {
     if (number >= preparations.size()) preparations.resize(number + 1);
     if (!preparations[number].object) preparations[number].object = std::make_shared<T>();
     T& object = *static_cast<T*>(preparations[number].object.get());
-    preparations[number].stamp = node->GetModificationStamp();  // now, since what Load calls may ask for the object
+    preparations[number].stamp = GetStamp();  // now, since what Load calls may ask for the object
     try {
       object.Load(*this);
     } catch (...) {

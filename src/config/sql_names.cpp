@@ -3,6 +3,7 @@
 #include <string>
 
 #include "base/errors.h"
+#include "config/config_node.h"
 #include "config/process_state.h"
 #include "config/profile.h"
 

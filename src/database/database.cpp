@@ -8,6 +8,7 @@
 #include "base/file_trees.h"
 #include "base/files.h"
 #include "base/hexadecimal.h"
+#include "config/config_node.h"
 #include "config/messages.h"
 #include "config/node_access.h"
 #include "config/sql_names.h"

@@ -1,6 +1,7 @@
 // The built-ins by which pages look after the databases of profiles.
 
 #include "base/errors.h"
+#include "config/config_node.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "config/profile.h"

@@ -4,6 +4,7 @@
 #include "base/errors.h"
 #include "base/file_trees.h"
 #include "base/files.h"
+#include "config/config_node.h"
 #include "config/hooks.h"
 #include "config/messages.h"
 #include "config/profile.h"

@@ -7,6 +7,7 @@
 #include "base/errors.h"
 #include "base/file_trees.h"
 #include "base/files.h"
+#include "config/config_node.h"
 #include "config/messages.h"
 #include "config/node_access.h"
 #include "config/process_state.h"

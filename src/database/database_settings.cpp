@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "config/config_node.h"
 #include "config/database_fields.h"
 #include "config/node_access.h"
 #include "config/process_state.h"

@@ -5,6 +5,7 @@
 
 #include "base/dates.h"
 #include "base/files.h"
+#include "config/config_node.h"
 #include "config/node_access.h"
 #include "database/database.h"
 #include "tasks/database_outcome.h"

@@ -10,6 +10,7 @@
 #include "base/file_lock.h"
 #include "base/files.h"
 #include "base/system_facts.h"
+#include "config/config_node.h"
 #include "config/installation.h"
 #include "config/node_access.h"
 #include "config/process_state.h"

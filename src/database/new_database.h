@@ -2,6 +2,7 @@
 
 #include <memory>
 
+#include "config/config_node.h"
 #include "config/profile.h"
 #include "database/directory_beside.h"
 

@@ -8,6 +8,7 @@
 #include "base/errors.h"
 #include "config/cfg_reader.h"
 #include "config/cfg_writer.h"
+#include "config/config_node.h"
 #include "config/node_access.h"
 #include "database/database.h"
 #include "engine/items/integer_lists.h"

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <limits>
-#include <ranges>
 
 #include "base/file_trees.h"
 #include "database/page_view_parts.h"
@@ -10,6 +9,7 @@
 #include "database/upkeep_mark.h"
 #include "engine/items/database_files.h"
 #include "engine/tables/column_bounds.h"
+#include "engine/tables/row_search.h"
 #include "engine/tables/table_cells.h"
 
 namespace {
@@ -182,10 +182,8 @@ void WriteSessions(DatabaseFiles& files, PageViewParts& views, const SessionSour
 // Sessions that ended so long before the earliest new page view that it cannot belong to them stay as they are.
 rownum_t FindFirstChanged(LocalFileTable& sessions, uint32_t earliestNew, const SessionRules& rules) {
   if (rules.timeout == 0) return 0;
-  return *std::ranges::lower_bound(
-      std::views::iota(rownum_t{0}, sessions.GetNumRows() + 1), earliestNew - rules.timeout, {}, [&](rownum_t row) {
-        return row < sessions.GetNumRows() ? sessions.GetIntCell(row, End) : std::numeric_limits<int64_t>::max();
-      });
+  const int64_t earliestEnd = earliestNew - rules.timeout;
+  return FindFirstRow(sessions.GetNumRows(), [&](rownum_t row) { return sessions.GetIntCell(row, End) < earliestEnd; });
 }
 
 // Makes sessions of the page views in these rows, and makes those anew to which they belong.

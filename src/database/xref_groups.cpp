@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/errors.h"
+#include "config/config_node.h"
 #include "config/database_fields.h"
 #include "config/hooks.h"
 #include "config/node_access.h"

@@ -4,10 +4,10 @@
 #include <bit>
 #include <map>
 #include <mutex>
-#include <thread>
 
 #include "base/errors.h"
 #include "base/file_trees.h"
+#include "base/threads.h"
 #include "config/database_fields.h"
 #include "database/parallel_jobs.h"
 #include "database/table_access.h"
@@ -338,7 +338,7 @@ class RowAdder {
   RowAdder(GrowingTables& tables, size_t mostMemory, SpareTotals& spare)
       : mostMemory(mostMemory), spare(spare), room(spare.Take(tables[0]->GetName())), firstTable(tables[0]->GetName()) {
     for (const auto& table : tables) {
-      Part& part = parts.emplace_back(*table, room->totals[table->GetName()]);
+      Part& part = parts.emplace_back(Part{*table, room->totals[table->GetName()]});
       part.totals.Begin(table->GetColumns());
       for (const TableColumn& column : table->GetColumns().sets) {
         part.itemsOfSets.push_back(&room->items[column.offset]);
@@ -397,7 +397,7 @@ class RowAdder {
 // Many rows are added up in several parts at once. A key can have a row from each of them.
 std::vector<RowRange> DivideRows(RowRange all, rownum_t mostParts) {
   constexpr rownum_t manyRows = 250'000;
-  const rownum_t numThreads = std::thread::hardware_concurrency();
+  const rownum_t numThreads = GetThreadCount();
   const rownum_t most = numThreads >= 4 ? std::min(mostParts, numThreads) : 1;
   const rownum_t count = std::clamp<rownum_t>((all.end - all.first) / manyRows, 1, most);
   std::vector<RowRange> parts;

@@ -23,7 +23,7 @@ class DatabaseLoader {
 
   // The blocks of a packer must come in their order.
   void Add(const std::vector<EntryBlock>& blocks, size_t packer);
-  // Those that the log has begun and not ended yet, for the next update.
+  // The entries that the log has begun and not ended yet, for the next update.
   void RestoreCollectedEntries(LogEntries& entries);
   void KeepCollectedEntries(const LogEntries& entries) { collectedEntries = entries.WriteCollectedEntries(); }
   // After the last entry: from now on the new rows count, and the log data that they came from is known.

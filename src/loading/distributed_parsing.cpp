@@ -6,6 +6,7 @@
 #include "base/errors.h"
 #include "base/system_facts.h"
 #include "base/threads.h"
+#include "config/config_node.h"
 #include "config/installation.h"
 #include "config/node_access.h"
 #include "config/process_state.h"

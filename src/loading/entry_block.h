@@ -45,7 +45,7 @@ struct EntryBlock {
     times.reserve(entries);
     numbers.reserve(entries * plan->numbers.size());
   }
-  // Those of a new entry, to be filled in.
+  // Room for the texts of a new entry, to be filled in.
   uint32_t* AddTexts() {
     texts.resize(texts.size() + plan->texts.size());
     return texts.data() + texts.size() - plan->texts.size();

@@ -32,6 +32,8 @@ EntryPrinter::EntryPrinter(Profile& profile) {
 }
 
 void EntryPrinter::Add(LogEntry& entry) {
+  // What follows from a referrer or a page follows from the one that the log has.
+  for (int field : fields) entry.GetValueForDatabaseField(field);
   entry.ApplyDefaultValues();
   for (int field : fields) {
     if (field != fields.front()) text += delimiter;

@@ -93,10 +93,11 @@ bool KnownLines::FindParts(const LineLayout& layout, const EntryPlan& plan) {
     const bool mayHaveValue = layout.fields[field].inLine || layout.fields[field].derived || plan.parsing.Sets(field);
     if (mayHaveValue) reads.insert(field);
   }
-  for (int field : reads) {
+  for (int field : reads) effects.fieldsCompared[field].clear();
+  for (const auto& [field, texts] : effects.fieldsCompared) {
     std::optional<size_t> source = FindSource(layout, plan, field);
     if (!source) return false;
-    filters.reads.push_back({field, *source});
+    filters.reads.push_back({field, *source, texts});
   }
   return true;
 }
@@ -109,6 +110,11 @@ std::string_view KnownLines::GetKey(const LogEntry& entry, int logField) {
   return sourceKey;
 }
 
+uint32_t KnownLines::FindValue(Read& read, std::string_view value) {
+  if (read.compared.empty()) return read.values.Find(value).number;
+  return std::ranges::find(read.compared, value) - read.compared.begin();
+}
+
 bool KnownLines::FindFilterResult(LogEntry& entry) {
   key.clear();
   for (Read& read : filters.reads) {
@@ -117,7 +123,7 @@ bool KnownLines::FindFilterResult(LogEntry& entry) {
     uint32_t& value = read.valueOfSource[source.current];
     if (value == unknown) {
       LogEntry& excerpt = entry.GetExcerpt(source.logField);
-      value = read.values.Find(excerpt.GetFieldValue(read.logField)).number;
+      value = FindValue(read, excerpt.GetFieldValue(read.logField));
     }
     key.append(reinterpret_cast<const char*>(&value), sizeof value);
   }

@@ -40,7 +40,7 @@ class KnownLines {
     size_t text = none;  // of the plan, that follows from it alone
     KnownTexts known{};
     std::vector<uint32_t> packed{};  // for each known one the number of the plan's text
-    // Of the entry at hand:
+    // What the entry at hand has there:
     KnownTexts::Hashes hashes{};
     uint32_t current = 0;
   };
@@ -48,7 +48,8 @@ class KnownLines {
   // A field that the filters read.
   struct Read {
     int logField;
-    size_t source;  // decides about its value
+    size_t source;                        // decides about its value
+    std::vector<std::string> compared{};  // when all that counts is which of these the value is
     KnownTexts values{};
     std::vector<uint32_t> valueOfSource{};  // for each known text of the source
   };
@@ -92,6 +93,7 @@ class KnownLines {
   bool FindParts(const LineLayout& layout, const EntryPlan& plan);
   std::optional<size_t> FindSource(const LineLayout& layout, const EntryPlan& plan, int logField);
   std::string_view GetKey(const LogEntry& entry, int logField);
+  static uint32_t FindValue(Read& read, std::string_view value);
   bool FindFilterResult(LogEntry& entry);
   bool FindTime(const LogEntry& entry);
   bool HasPlainNumbers(const LogEntry& entry) const;

@@ -27,10 +27,10 @@ class KnownTexts {
     return hashes;
   }
   Known Find(Hashes hashes) {
-    const auto [hash, otherHash] = hashes;
-    const Entry* entry = slots.Find(hash, [=](const Entry& known) { return known.otherHash == otherHash; });
+    const Entry* entry =
+        slots.Find(hashes.hash, [=](const Entry& known) { return known.otherHash == hashes.otherHash; });
     if (entry) return {entry->number - 1, false};
-    slots.Add({.hash = hash, .number = ++count, .otherHash = otherHash});
+    slots.Add({.hash = hashes.hash, .number = ++count, .otherHash = hashes.otherHash});
     return {count - 1, true};
   }
 

@@ -1,6 +1,7 @@
 #include "loading/local_parser.h"
 
 #include "config/cfg_writer.h"
+#include "config/config_node.h"
 #include "config/process_state.h"
 #include "config/profile.h"
 

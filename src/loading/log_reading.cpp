@@ -4,6 +4,7 @@
 #include <chrono>
 
 #include "base/errors.h"
+#include "config/config_node.h"
 #include "config/node_access.h"
 #include "config/profile.h"
 #include "database/database.h"

@@ -9,6 +9,7 @@
 #include "base/debug_output.h"
 #include "base/errors.h"
 #include "base/log_dates.h"
+#include "config/config_node.h"
 #include "config/database_fields.h"
 #include "config/language.h"
 #include "config/node_access.h"

@@ -5,7 +5,7 @@
 #include <string_view>
 #include <vector>
 
-#include "config/config_node.h"
+#include "config/weak_node.h"
 #include "loading/entry_sink.h"
 #include "loading/header_lines.h"
 #include "loading/host_lookups.h"

@@ -14,7 +14,7 @@ class RowWriter {
 
   // The blocks of a packer must come in their order.
   void Add(const EntryBlock& block, size_t packer);
-  // Of the main table, with those that do not count yet: the rows that others can read.
+  // How many rows of the main table others can read, with those that do not count yet.
   uint64_t GetNumRowsInFile() const { return table->GetNumRowsInFile(); }
   // From now on the new rows count. The caller writes the database's info.
   void Finish();

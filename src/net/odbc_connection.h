@@ -36,7 +36,7 @@ class OdbcConnection {
   void Run(const std::string& query, const std::string& value);
   bool HasPlaceForValue() const { return hasPlaceForValue; }
   const std::vector<Column>& GetColumns() const { return columns; }
-  // Of a query that changes rows.
+  // How many rows a query has changed.
   uint64_t GetNumChangedRows() const;
 
   // False after the last row. Raises ConnectionLost when there may be more.

@@ -11,5 +11,5 @@
 std::string MakeRequestProof(const std::string& secret, std::string_view target, time_t now);
 enum class ProofState { Right, Wrong, Late };
 ProofState CheckRequestProof(const std::string& secret, std::string_view target, std::string_view proof, time_t now);
-// That of the answer to it.
+// The proof of the answer to a request.
 std::string MakeAnswerProof(const std::string& secret, std::string_view requestProof, std::string_view numbering);

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <atomic>
 #include <cstring>
-#include <ranges>
 
 #include "base/dates.h"
 #include "base/errors.h"
@@ -11,6 +10,7 @@
 #include "base/threads.h"
 #include "config/database_fields.h"
 #include "database/database.h"
+#include "engine/tables/row_search.h"
 #include "reports/queried_entries.h"
 
 namespace {
@@ -91,9 +91,9 @@ class EntryFinder {
     return ReadCell<int64_t>(some.Get(row), *loadOrder);
   }
   const char* Search(int64_t wanted) const {
-    auto numbers = std::views::iota(rownum_t{0}, std::min<rownum_t>(all.end, wanted));
-    auto found = std::ranges::lower_bound(numbers, wanted, {}, [this](rownum_t row) { return GetLoadOrder(all, row); });
-    return found != numbers.end() && GetLoadOrder(all, *found) == wanted ? all.Get(*found) : nullptr;
+    const rownum_t end = std::min<rownum_t>(all.end, wanted);
+    const rownum_t found = FindFirstRow(end, [&](rownum_t row) { return GetLoadOrder(all, row) < wanted; });
+    return found < end && GetLoadOrder(all, found) == wanted ? all.Get(found) : nullptr;
   }
 
   const LocalFileTable* table = nullptr;

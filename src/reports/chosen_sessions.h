@@ -64,7 +64,7 @@ class ChosenSessions {
   };
   void ReadSessions(RowRange part, SessionsOfPart& result) const;
   SomeRows GetAllRows() const { return {rows, rowSize, 0, table->GetNumRows()}; }
-  // Those of the session that begins in this row. False when it goes on behind these rows.
+  // Adds the pages of the session that begins in this row. False when it goes on behind these rows.
   bool AddPages(const SomeRows& some, rownum_t row, std::vector<Session::Page>& pages, bool& passes) const;
   bool Begins(const char* row) const { return ReadIntCell(row, *entrances) == 1; }
   const char* GetRow(rownum_t row) const { return rows + row * rowSize; }

@@ -47,7 +47,7 @@ class ElementAnswer {
   // For a file that has only a table: other columns and rows where more belongs to a row than its cells.
   virtual std::vector<ReportColumn> GetFileColumns() const { return columns; }
   virtual void GiveFileRows(const TakeRow& takeRow) { GiveRows(takeRow); }
-  // Of all rows, also those that were not asked for.
+  // The number of all rows, also those that were not asked for.
   virtual uint64_t GetRowCount() const = 0;
   // For the last line, by column; empty without one.
   virtual std::vector<ReportCell> GetTotals() const { return {}; }

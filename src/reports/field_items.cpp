@@ -2,12 +2,12 @@
 
 #include "engine/items/item_nums.h"
 
-FieldItems::FieldItems(ItemNums& items, std::vector<uint32_t> above)
+FieldItems::FieldItems(ItemNums& items, std::vector<uint32_t> itsAbove)
     : items(items),
-      above(std::move(above)),
-      highest(this->above.empty() ? items.GetNumItems() : static_cast<uint32_t>(this->above.size() - 1)),
+      above(std::move(itsAbove)),
+      highest(above.empty() ? items.GetNumItems() : static_cast<uint32_t>(above.size() - 1)),
       levels(HasLevels() ? highest : 0) {
-  for (uint32_t item = root + 1; HasLevels() && item <= highest; item++) levels.Add(this->above[item]);
+  for (uint32_t item = root + 1; HasLevels() && item <= highest; item++) levels.Add(above[item]);
 }
 
 uint32_t FieldItems::Find(std::string_view text) const {

@@ -34,7 +34,10 @@ std::string FindDateItem(std::string_view text) {
   if (typed.size() < blanks.size()) typed += blanks.substr(typed.size());
   // The same time in full, cut at each level from the year down: one of these is the text.
   constexpr std::pair<size_t, size_t> levels[] = {{7, 4}, {3, 3}, {0, 2}, {12, 2}, {15, 2}, {18, 2}};
-  const std::string whole = FormatLogDateTime(ParseDateTimeToEpoch(typed)).c_str();
+  // Its clock is written apart: one second of 2038 is no time for FormatLogDateTime.
+  const int64_t time = ParseDateTimeToEpoch(typed);
+  std::string whole(FormatLogDateTime(time - time % secondsPerDay));
+  whole.replace(12, 8, FormatSecondsAsClock(time % secondsPerDay));
   std::string item(blanks);
   for (auto [start, length] : levels) {
     item.replace(start, length, whole, start, length);

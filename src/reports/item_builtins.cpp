@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/errors.h"
+#include "config/config_node.h"
 #include "config/display_format.h"
 #include "config/log_fields.h"
 #include "config/node_access.h"
@@ -51,8 +52,9 @@ Value DisplayStatisticsFilters(Call& call) {
 // Also for a time that a filter of the field with date and time may name.
 Value HasItem(Call& call) {
   const int field = FieldArgument(call);
-  const bool isDateTime = field == GetCurrentProfile(call.ctx).GetDatabaseFields().Numbers().dateTime;
-  if (isDateTime && FindTimeOfDay(call.Text(1))) return true;
+  const DatabaseFieldSet& fields = GetCurrentProfile(call.ctx).GetDatabaseFields();
+  if (!fields.GetField(field).HasItemNums()) return false;
+  if (field == fields.Numbers().dateTime && FindTimeOfDay(call.Text(1))) return true;
   SQLDatabase& database = GetCurrentDatabase(call.ctx);
   bool isThere = false;
   WithWholeTables(database, [&] { isThere = ReportFields(database).GetItems(field).Find(call.Text(1)) != 0; });

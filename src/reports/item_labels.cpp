@@ -22,6 +22,10 @@ std::string ReadDisplayType(const DatabaseFieldDef& field, const LogFieldDef& lo
   return !type.empty() ? type : logField.GetType() == LogFieldType::DateTime ? "date_time" : "";
 }
 
+bool IsResponseCode(std::string_view text) {
+  return text.size() == 3 && std::ranges::all_of(text, IsDigit);
+}
+
 std::string Shorten(std::string label) {
   constexpr size_t longest = 400;
   if (label.size() <= longest) return label;
@@ -38,6 +42,7 @@ ItemLabels::ItemLabels(const DatabaseFieldDef& field, const LogFieldDef& logFiel
       emptyLabel(noValue),
       isPage(logField.GetType() == LogFieldType::Page || logField.GetType() == LogFieldType::Url ||
              displayType == "page"),
+      isResponse(logField.GetType() == LogFieldType::Response),
       hasPaths(logField.IsLeftToRight() && logField.GetType() != LogFieldType::DateTime),
       hiddenDividers(logField.GetType() == LogFieldType::Hierarchical && logField.IsLeftToRight()
                          ? logField.GetHierarchyDividers()
@@ -68,10 +73,14 @@ std::string ItemLabels::GetShownSingleLabel(std::string_view item) const {
 }
 
 bool ItemLabels::MayBeShownOtherwise(std::string_view searchText) {
-  return searchText.starts_with('(') || searchText.find('%') != searchText.npos;
+  return searchText.starts_with('(') || searchText.find('%') != searchText.npos || IsResponseCode(searchText);
 }
 
 std::string ItemLabels::Show(std::string label) const {
+  if (isResponse && IsResponseCode(label)) {
+    ConfigNode* meaning = ctx.processState.root->GetSubnodeByPath("lang_stats.server_responses." + label);
+    return meaning ? label + " " + std::string(meaning->GetText()) : label;
+  }
   const ItemDescriptions& texts = GetItemDescriptions(ctx);
   const sstring* unknown[] = {&texts.unknownOs,          &texts.unknownCountry, &texts.unknownRegion,
                               &texts.unknownCity,        &texts.unknownDomain,  &texts.unknownIsp,

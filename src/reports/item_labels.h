@@ -15,8 +15,8 @@ class ItemLabels {
 
   // Inside a level its own text is left out: "a.html" in "/docs/".
   std::string GetLabel(std::string_view item, std::string_view inside = "") const;
-  // As pages and mails show it: with the letters of an address that have escapes, and "(unknown)" for "(unknown city)",
-  // since the field is named beside it.
+  // As pages and mails show it: with the letters of an address that have escapes, "404 Not found" for "404", and
+  // "(unknown)" for "(unknown city)", since the field is named beside it.
   std::string GetShownLabel(std::string_view item, std::string_view inside = "") const;
   // The same where items stand without levels: "/docs/" needs no "(default page)" there.
   std::string GetShownSingleLabel(std::string_view item) const;
@@ -33,6 +33,7 @@ class ItemLabels {
   std::string displayType;
   std::string emptyLabel;  // for an entry without a value
   bool isPage;
+  bool isResponse;
   bool hasPaths;               // items begin with the levels above them
   std::string hiddenDividers;  // levels end with one of these, which is left out: "Chrome/"
 };

@@ -2,6 +2,7 @@
 #include <set>
 
 #include "base/errors.h"
+#include "config/config_node.h"
 #include "config/database_fields.h"
 #include "config/hooks.h"
 #include "config/profile.h"

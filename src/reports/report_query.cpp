@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/errors.h"
+#include "config/config_node.h"
 #include "config/node_access.h"
 #include "database/database.h"
 #include "reports/calendar_answer.h"

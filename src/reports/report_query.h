@@ -25,7 +25,7 @@ class SQLDatabase;
 // All of it comes from one state of the database, which stays as it is while this object lives.
 class ReportQuery {
  public:
-  // Of a report, the totals and the graph belong to it as well as its elements.
+  // The parts of a report: the totals and the graph belong to it as well as its elements.
   enum Parts { Everything, ElementsAlone };
 
   // `node` is the report, or an element. Raises when it asks for what the database does not have.

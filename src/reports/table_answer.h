@@ -20,7 +20,7 @@ class ColumnTotals {
   ColumnTotals(const std::vector<ReportColumn>& columns, std::vector<TotalsRequest::Key> keys,
                std::shared_ptr<const FilterCondition> filter);
 
-  // Of a number column. An average without anything to divide by is nothing.
+  // A cell of a number column. An average without anything to divide by is nothing.
   ReportCell GetCell(size_t group, size_t column) const;
 
   TotalsRequest request;

@@ -178,7 +178,7 @@ void CleanIpcFiles() {
   }
   for (const auto& [task, files] : tasks) {
     if (task != 0) {
-      Attempt([&] { CleanTask(directory, task, files); });
+      Attempt([&, task = task, &files = files] { CleanTask(directory, task, files); });
       continue;
     }
     for (const IpcFile& file : files) Attempt([&] { CleanIpcFile(directory, file); });

@@ -2,6 +2,7 @@
 
 #include <sys/wait.h>
 
+#include <algorithm>
 #include <cstdio>
 #include <limits>
 #include <string_view>
@@ -25,6 +26,15 @@
 
 namespace {
 
+bool IsMerged(ConfigNode* profiles, const sstring& name) {
+  try {
+    return GetProfile(profiles->FindSubnode(name)).IsMerged();
+  } catch (const Error&) {  // what is done for the profile says what is wrong with it
+    return false;
+  }
+}
+
+// Merged ones come last: they get the entries that the others have by then.
 std::vector<sstring> FindProfiles(RunContext& ctx, std::string_view wildcard) {
   const Regexp expression = CompileRegexp(WildcardToRegexp(wildcard, true));
   ConfigNode* profiles = ctx.processState.profiles;
@@ -33,6 +43,7 @@ std::vector<sstring> FindProfiles(RunContext& ctx, std::string_view wildcard) {
     const std::string_view name = profile->GetName();
     if (name != "default_profile" && expression.Matches(name)) names.emplace_back(name);
   }
+  std::ranges::stable_partition(names, [&](const sstring& name) { return !IsMerged(profiles, name); });
   return names;
 }
 

@@ -47,10 +47,10 @@ bool ClientLimits::Change(const std::string& network, uint64_t& held, uint64_t l
   return true;
 }
 
-Connection::Connection(int descriptor, SSL_CTX* tls, std::string peerAddress, ClientLimits& limits)
+Connection::Connection(int descriptor, SSL_CTX* tls, std::string itsPeerAddress, ClientLimits& limits)
     : socket(descriptor, tls),
-      peerAddress(std::move(peerAddress)),
-      network(GetNetwork(this->peerAddress)),
+      peerAddress(std::move(itsPeerAddress)),
+      network(GetNetwork(peerAddress)),
       limits(limits),
       events(POLLIN) {
   if (tls && !Hold(greetingMemory)) Enter(State::Over);

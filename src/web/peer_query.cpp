@@ -9,6 +9,7 @@
 #include "base/errors.h"
 #include "base/files.h"
 #include "base/system_facts.h"
+#include "config/config_node.h"
 #include "config/installation.h"
 #include "config/language.h"
 #include "config/messages.h"

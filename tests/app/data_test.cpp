@@ -7,6 +7,7 @@
 #include "app/actions.h"
 #include "base/errors.h"
 #include "config/cfg_reader.h"
+#include "config/config_node.h"
 #include "config/display_format.h"
 #include "config/messages.h"
 #include "config/process_state.h"

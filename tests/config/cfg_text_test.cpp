@@ -3,6 +3,7 @@
 #include "base/errors.h"
 #include "config/cfg_reader.h"
 #include "config/cfg_writer.h"
+#include "config/config_node.h"
 #include "config/node_access.h"
 #include "support/error_of.h"
 #include "support/test_context.h"

@@ -4,6 +4,7 @@
 
 #include "base/errors.h"
 #include "config/node_access.h"
+#include "config/weak_node.h"
 #include "support/error_of.h"
 #include "support/test_context.h"
 

@@ -1,3 +1,4 @@
+#include "config/config_node.h"
 #include "config/display_format.h"
 
 #include <gtest/gtest.h>

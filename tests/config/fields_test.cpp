@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "base/errors.h"
+#include "config/config_node.h"
 #include "config/database_fields.h"
 #include "config/log_fields.h"
 #include "support/error_of.h"

@@ -1,3 +1,4 @@
+#include "config/config_node.h"
 #include "config/options.h"
 
 #include <gmock/gmock.h>

@@ -1,3 +1,4 @@
+#include "config/config_node.h"
 #include "database/database_deletion.h"
 
 #include <gmock/gmock.h>

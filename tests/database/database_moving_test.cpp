@@ -2,6 +2,7 @@
 
 #include <fstream>
 
+#include "config/config_node.h"
 #include "database/database.h"
 #include "database/derived_tables.h"
 #include "database/moving/database_export.h"

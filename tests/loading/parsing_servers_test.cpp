@@ -7,6 +7,7 @@
 
 #include "base/files.h"
 #include "base/threads.h"
+#include "config/config_node.h"
 #include "config/ipc_files.h"
 #include "loading/database_loader.h"
 #include "loading/log_reading.h"

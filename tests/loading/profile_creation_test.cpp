@@ -1,3 +1,4 @@
+#include "config/config_node.h"
 #include "loading/profiles/profile_creation.h"
 
 #include <fcntl.h>
@@ -167,14 +168,15 @@ TEST_F(ProfileCreation, RecreatedFromItsAnswers) {
   EXPECT_FALSE(state.profile->HasSubnode("create_profile_wizard_info.log_source"));
   SetNodeString(state.profile, "log.format.date_format", "mmdd");
   SetNodeString(state.profile, "label", "My site");
-  SetNodeString(state.profile, "log.processing.date_offset", "2");  // the settings page offers it
+  SetNodeString(state.profile, "log.processing.date_offset", "2");     // the settings page offers it
+  SetNodeString(state.profile, "output.progress_page_interval", "1");  // as earlier versions wrote 1.0
   // Filters run in their order, and a column that the log no longer has is nothing that somebody has added.
   ConfigNode* filters = state.profile->GetSubnodeByPath("log.filters");
   const std::string shipped = filters->GetSubnodeByNumber(0)->GetName();
   ConfigNode* mine = NewStringNode(ctx, "hits = 2");
   mine->SetName("mine");
   filters->InsertSubnode(mine, filters->GetSubnodeByNumber(0));
-  SetNodeString(state.profile, "log.filters." + shipped + ".value", "hits = 3");
+  SetNodeString(state.profile, "log.filters." + shipped, "hits = 3");
   SetNodeString(state.profile, "statistics.reports.mine.label", "Mine");
   SetNodeString(state.profile, "statistics.reports.overview.report_elements.mine.label", "Mine");
   const std::string noted = "create_profile_wizard_info.first_entries.log.fields";
@@ -188,7 +190,7 @@ TEST_F(ProfileCreation, RecreatedFromItsAnswers) {
   EXPECT_STREQ(GetNodeString(state.profile, "log.processing.date_offset"), "2");
   filters = state.profile->GetSubnodeByPath("log.filters");
   EXPECT_EQ(filters->GetSubnodeByNumber(0)->GetText(), "hits = 2");
-  EXPECT_FALSE(filters->HasSubnode(shipped + ".value"));
+  EXPECT_EQ(filters->GetSubnodeByPath(shipped)->GetText(), "hits = 3");
   EXPECT_STREQ(GetNodeString(state.profile, "statistics.reports.mine.label"), "Mine");
   EXPECT_TRUE(state.profile->HasSubnode("statistics.reports.overview.report_elements.mine"));
   EXPECT_FALSE(state.profile->HasSubnode("log.fields.gone"));
@@ -297,6 +299,14 @@ TEST_F(ProfileCreation, ServersWithTheSameHeaderGetTheSameFields) {
   }
 }
 
+TEST_F(ProfileCreation, PreviewsShowAddressesAsReportsDo) {
+  installation.Write("site.log",
+                     "192.0.2.1 - - [04/Mar/2024:08:01:12 +0000] \"GET /caf%C3%A9/a%20b HTTP/1.1\" 200 5\n");
+  Answers(installation.Path() + "site.log");
+  GetCompiledCode(ctx, "preview_profile('volatile.new_profile', 'volatile.preview')");
+  EXPECT_STREQ(GetNodeString(state.volatileNode, "preview.entries.0.page"), "/café/a%20b");
+}
+
 TEST_F(ProfileCreation, TablesMayHaveOtherSeparators) {
   for (const char* separator : {",", ";", "\t"}) {
     std::string table = "Time|Größe|Name\n2024-05-01 10:11:12|5|\"a|b\"\n";
@@ -367,6 +377,7 @@ TEST_F(ProfileCreation, NamesOfColumnsCountOnlyWhereTheValuesFit) {
   } cases[] = {
       {"runner,time,laps\nanna,12.5,3\n", "runner=anna time_2(time)=12.5 laps=3"},
       {"date,url,time\n2024-10-26,/a,120\n", "date_time=26/Oct/2024 00:00:00 url=/a time_2(time)=120"},
+      {"Date,URL\n2024-10-26,/a\n", "date_time=26/Oct/2024 00:00:00 url(URL)=/a"},
       {"date,visitors\nMonday,12\n", "date_2(date)=Monday visitors=12"},
       {"time,agent,calls\n2024-10-26 10:00:00,Anna Smith,3\n",
        "date_time=26/Oct/2024 10:00:00 agent=Anna Smith calls=3"},
@@ -389,7 +400,7 @@ TEST_F(ProfileCreation, NamesOfColumnsCountOnlyWhereTheValuesFit) {
       const std::string label = field->GetStringValue();
       const bool isDerived = name == "day_of_week" || name == "hour_of_day" || name == "events";
       if (isDerived) continue;
-      const std::string heading = name == "date_time" || name == "url" || label == name ? "" : "(" + label + ")";
+      const std::string heading = name == "date_time" || label == name ? "" : "(" + label + ")";
       entry += (entry.empty() ? "" : " ") + name + heading + "=" +
                GetNodeString(state.volatileNode, "preview.entries.0." + name);
     }

@@ -1,3 +1,4 @@
+#include "config/config_node.h"
 #include "logs/entries/filter_effects.h"
 
 #include <gmock/gmock.h>
@@ -15,12 +16,13 @@ TEST_F(FilterEffectsTest, KnowsTheFiltersThatLookAtNothingButTheEntry) {
   const struct {
     const char* script;
     bool isKnown;
-    std::vector<std::string> read, set;
+    std::vector<std::string> read, set, compared = {};
   } cases[] = {
       {"hits = 1", true, {}, {"hits"}},
       {"if (ends_with(lowercase(page), '.gif') and not (kind eq 'x')) then 'reject' else kind = page . '!'",
        true,
-       {"page", "kind"},
+       {"page"},
+       {"kind"},
        {"kind"}},
       {"string a = page; a .= '.'; int b; b = length(a); hits = b", true, {"page"}, {"hits"}},
       {"if (matches_regular_expression(page, '^/([a-z]+)')) then kind = $1", true, {"page"}, {"kind"}},
@@ -57,6 +59,11 @@ TEST_F(FilterEffectsTest, KnowsTheFiltersThatLookAtNothingButTheEntry) {
     EXPECT_EQ(effects.areKnown, c.isKnown);
     EXPECT_EQ(names(effects.fieldsRead), c.read);
     EXPECT_EQ(names(effects.fieldsSet), c.set);
+    std::vector<int> compared;
+    for (const auto& [field, texts] : effects.fieldsCompared) compared.push_back(field);
+    if (!c.compared.empty()) {
+      EXPECT_EQ(names(compared), c.compared);
+    }
   }
 }
 

@@ -1,3 +1,4 @@
+#include "config/config_node.h"
 #include "logs/formats/format_fields.h"
 
 #include <gtest/gtest.h>

@@ -2,6 +2,7 @@
 
 #include <filesystem>
 
+#include "config/config_node.h"
 #include "script/builtins_fixture.h"
 #include "support/scratch_directory.h"
 

@@ -30,6 +30,8 @@ TEST(SearchEngines, EngineAndPhraseOfReferrers) {
            Case{"android-app://com.google.android.googlequicksearchbox/", "Google", ""},
            Case{"https://r.search.yahoo.com/_ylt=Awr/RU=https%3a%2f%2fx.com/RK=2/RS=a-", "Yahoo!", ""},
            Case{"https://duckduckgo.com/", "DuckDuckGo", ""},
+           Case{"https://gemini.google.com/", "Gemini", ""},
+           Case{"https://chatgpt.com/", "ChatGPT", ""},
            Case{"https://mail.google.com/", "", ""},
            Case{"https://www.google.com/maps/place/x", "", ""},
            Case{"https://example.com/www.google.com/", "", ""},

@@ -1,3 +1,4 @@
+#include "config/config_node.h"
 #include "logs/sources/seen_data.h"
 
 #include <filesystem>

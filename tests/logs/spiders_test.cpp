@@ -17,6 +17,7 @@ TEST(Spiders, TheShippedListTellsRobotsFromBrowsers) {
            {"curl/7.88.1", "curl"},
            {"python-requests/2.31.0", "python-requests"},
            {"SomeNewBot/1.0", "Other spider"},
+           {"Link checker (https://checker.example.com)", "Other spider"},
            {"Mozilla/5.0 (X11; Linux x86_64; rv:121.0) Gecko/20100101 Firefox/121.0", ""},
            {"Mozilla/5.0 (Windows NT 10.0; Win64; x64) " + webKit + "Chrome/120.0.0.0 Safari/537.36 Edg/120.0.0.0", ""},
            {"Mozilla/5.0 (Windows NT 10.0; Win64; x64) " + webKit + "Chrome/120.0.0.0 Safari/537.36 OPR/106.0.0.0", ""},
@@ -24,6 +25,9 @@ TEST(Spiders, TheShippedListTellsRobotsFromBrowsers) {
             "Version/17.2 Mobile/15E148 Safari/604.1",
             ""},
            {"Mozilla/5.0 (Linux; Android 13; SM-S918B) " + webKit + "SamsungBrowser/23.0 Chrome/115.0.0.0 Mobile", ""},
+           {"Mozilla/5.0 (Linux; Android 15; CPH2557 Build/AP3A.240617.008; wv) " + webKit + "Chrome/142.0.0.0 Mobile",
+            ""},
+           {"Mozilla/5.0 (Linux; Android 4.4; ViewSonic V500) " + webKit + "SogouMobileBrowser/5.30", ""},
            {"Mozilla/5.0 (Linux; Android 9; KFMAWI) " + webKit + "Silk/108.4.6 like Chrome/108.0.5359.220", ""},
        }) {
     const char* found = DetectSpider(test.ctx, agent);

@@ -96,3 +96,13 @@ TEST_F(UserAgentTest, SpidersShareOneBrowserText) {
 }
 
 }  // namespace
+
+// Where their field has levels, the versions of a system lie below it, and nothing else does.
+TEST_F(UserAgentTest, SystemsWithLevels) {
+  for (const auto& [comment, system] : {std::pair("Linux; Android 15; K", "Android/15"),
+                                        {"iPhone; CPU iPhone OS 17_4 like Mac OS X", "iPhone/17_4 "},
+                                        {"Windows NT 10.0; Win64; x64", "Windows 10-11"},
+                                        {"X11; Linux x86_64", "Linux"}}) {
+    EXPECT_STREQ(ParseUserAgent(ctx, "Mozilla/5.0 (" + std::string(comment) + ")").systemWithLevels.c_str(), system);
+  }
+}

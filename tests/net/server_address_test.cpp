@@ -1,3 +1,4 @@
+#include "config/config_node.h"
 #include "net/server_address.h"
 
 #include <gtest/gtest.h>

@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include "config/config_node.h"
 #include "net/sql/create_table.h"
 #include "net/sql/sql_table_loader.h"
 #include "support/error_of.h"
@@ -117,6 +118,7 @@ TEST_P(SQLServersTest, ValuesOfEveryTypeComeBackAsTheyWere) {
   }
   ASSERT_TRUE(rows->FetchNextRow());
   for (int column = 1; column < 6; column++) EXPECT_TRUE(rows->IsNull(column));
+  EXPECT_THAT(ErrorOf(ctx, [&] { rows->GetText(6); }), HasSubstr("lacks columns"));
   EXPECT_FALSE(rows->FetchNextRow());
 }
 

@@ -101,6 +101,30 @@ TEST_F(NewProfileTest, EveryKindOfLogGivesItsEntries) {
   }
 }
 
+// Only the last line of each log is a page that somebody read.
+TEST_F(NewProfileTest, WhatProgramsAskForIsNoPageView) {
+  const std::string client = "10.0.0.1 - - [05/Mar/2024:04:05:06 +0000] ";
+  const std::string answer = " HTTP/1.1\" 200 512 \"https://www.google.com/\" ";
+  const std::string browser = "\"Mozilla/5.0 (X11; Linux x86_64; rv:121.0) Gecko/20100101 Firefox/121.0\"\n";
+  const std::pair<const char*, std::string> logs[] = {
+      {"combined", client + "\"HEAD /a" + answer + browser + client + "\"GET /robots.txt" + answer + browser + client +
+                       "\"GET /a" + answer + "\"Link checker (https://checker.example.com)\"\n" + client + "\"GET /a" +
+                       answer + browser},
+      {"w3c",
+       "#Fields: date time c-ip cs-method cs-uri-stem\n2024-03-05 10:11:12 10.0.0.1 HEAD /a\n"
+       "2024-03-05 10:11:12 10.0.0.1 GET /robots.txt\n2024-03-05 10:11:12 10.0.0.1 GET /a\n"},
+      {"w3c_without_method", "#Fields: date time c-ip cs-uri\n2024-03-05 10:11:12 10.0.0.1 /a\n"},
+  };
+  for (const auto& [name, log] : logs) {
+    WriteFile(name, log);
+    Output({"-a", "new_profile", "-name", name, "-log", logAnalysisInfo + name});
+    Output({"-p", name, "-a", "build_database"});
+    EXPECT_THAT(Output({"-p", name, "-a", "print_values"}), HasSubstr("page_views: 1\n")) << name;
+  }
+  // The printed entries know the search engine as the database does.
+  EXPECT_THAT(Output({"-p", "combined", "-a", "process_logs"}), HasSubstr("https://www.google.com/{default},Google,"));
+}
+
 // The reports of such a log are those of other web logs, whichever codes tell their values.
 TEST_F(NewProfileTest, AFormatStringSaysWhatTheColumnsAre) {
   const struct {

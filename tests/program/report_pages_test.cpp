@@ -98,6 +98,8 @@ TEST_F(ReportPagesTest, ShowWhatTheAddressSays) {
       {"&d=2024-03&f=page~in~/docs/", "Hits <b>18</b>"},
       {"&f=page~notin~/docs/&f=server_response~in~200", "Hits <b>11</b>"},
       {"&f=page~like~*chairs*", "Hits <b>9</b>"},
+      {"", "</b> with robots</a>"},
+      {"&r=server_response&find=found", "f=server_response~in~404\">404 Not found</a>"},
       {"&r=page&in=/docs/", ">a.html</a>"},
       {"&r=page&in=/docs/", "r=hostname&amp;f=page~in~/docs/\""},
       {"&r=hostname&s=-size", "style=\"--share:0.500\">23.7%</td>"},
@@ -112,11 +114,17 @@ TEST_F(ReportPagesTest, ShowWhatTheAddressSays) {
       {"&f=page~re~(a&f=page~in~/docs/", "f=page~in~/docs/\">Show the report without this filter"},
       {"&d=2024-02-01~2024-02-31", "No data for 01/Feb/2024 – 29/Feb/2024"},
       {"&r=page&find=garden", "Nothing here has garden in its name"},
-      {"&f=gone~in~a", "Show the report without filters"},
+      {"&f=size~in~5&f=page~in~/docs/", "The field size holds numbers"},
+      {"&d=1900-01-01~2024-03-03", "Hits <b>12</b>"},
+      {"&m=0000-01", "Hits <b>38</b>"},
       {"&r=page", ">/&lt;b&gt;&#123;<wbr>=volatile<wbr>.k<wbr>=}&#36;lang<wbr>_stats</a>"},
   };
   for (const Case& c : cases)
     EXPECT_THAT(Page(std::string("/?dp=report&p=web") + c.address), HasSubstr(c.text)) << c.address;
+
+  const HttpResponse wrong = browser->Get("/?dp=report&p=web&f=gone~in~a&f=page~in~/docs/");
+  EXPECT_EQ(wrong.status, 400);
+  EXPECT_THAT(wrong.body, HasSubstr("f=page~in~/docs/\">Show the report without this filter"));
 }
 
 // It needs no more than one file, and that one may be half translated. Browsers keep pictures: another writing of
@@ -156,7 +164,7 @@ TEST_F(ReportPagesTest, ReportsOfOnesOwnMayHaveSeveralTables) {
   EXPECT_THAT(Page("/?dp=report&p=Site-2&r=mine"), HasSubstr("This profile has no data yet."));
   EXPECT_THAT(Page("/?dp=report&p=web&r=mine&s=page"),
               AllOf(HasSubstr(">/docs/</a>"), HasSubstr("Who came</h2>"), HasSubstr(">10.0.0.1</a>")));
-  EXPECT_THAT(Page("/?dp=report&p=web"), AllOf(HasSubstr(">What we said</h2>"), HasSubstr(">200</a>")));
+  EXPECT_THAT(Page("/?dp=report&p=web"), AllOf(HasSubstr(">What we said</h2>"), HasSubstr(">200 OK</a>")));
   const std::string tables = logAnalysisInfo + "mine.csv";
   EXPECT_EQ(Output({"-p", "web", "-a", "export_csv_table", "-rn", "mine", "-of", tables}), "");
   EXPECT_THAT(ReadFile("mine.csv"), AllOf(HasSubstr("/docs/"), HasSubstr("10.0.0.1")));
@@ -297,6 +305,7 @@ TEST_F(ReportPagesTest, AProfileIsMadeChangedAndDeletedInTheBrowser) {
   const std::string page = "/?dp=new_profile&path=" + logAnalysisInfo + "web.log";
   EXPECT_THAT(Page(page), HasSubstr("<td>/docs/a.html</td>"));
   EXPECT_THAT(Page("/?dp=new_profile&path=" + logAnalysisInfo + "pages.cfg"), HasSubstr("No log format recognises"));
+  EXPECT_THAT(Page("/?dp=new_profile&path=/dev/zero"), HasSubstr("There is no log file"));  // its end never comes
   // A format that cannot read the log leaves the form as it was.
   const HttpResponse wrong = browser->Post(page, "log_format=squid&profile_name=Shop&count_hits=true&build=true");
   EXPECT_EQ(wrong.status, 200);

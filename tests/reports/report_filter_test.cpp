@@ -89,6 +89,7 @@ TEST_F(ReportFilterTest, LetsThroughWhatItsTextSays) {
       {"(singlefilter:hostname:(empty))", "8"},
       // Sums
       {"date_time < now() - 86400", "01234567"},
+      {"date_time > '19/Jan/2038 03:14:07'", ""},
       {"date_time < now() - (26 * (3600 + 1 - 1))", "0123456"},
       {"hits > -1 + 4 / 2 and size >= '10'", "7"},
   };

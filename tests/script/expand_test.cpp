@@ -1,5 +1,6 @@
 #include "config/cfg_reader.h"
 #include "config/cfg_writer.h"
+#include "config/config_node.h"
 #include "script/script_fixture.h"
 #include "support/scratch_directory.h"
 

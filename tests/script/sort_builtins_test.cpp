@@ -1,5 +1,6 @@
 #include <numeric>
 
+#include "config/config_node.h"
 #include "script/builtins_fixture.h"
 
 class BuiltinsSortTest : public BuiltinsTest {

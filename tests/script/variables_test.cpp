@@ -1,3 +1,4 @@
+#include "config/config_node.h"
 #include "script/script_fixture.h"
 
 TEST_F(ScriptTest, AssignsInTheTypeOfTheVariable) {

@@ -1,3 +1,4 @@
+#include "config/config_node.h"
 #include "tasks/database_writing.h"
 
 #include <gmock/gmock.h>

@@ -8,6 +8,7 @@
 #include "base/system_facts.h"
 #include "base/threads.h"
 #include "config/cfg_reader.h"
+#include "config/config_node.h"
 #include "config/ipc_files.h"
 #include "config/node_access.h"
 #include "config/task_files.h"

@@ -1,3 +1,4 @@
+#include "config/config_node.h"
 #include "tasks/scheduler.h"
 
 #include <gmock/gmock.h>
@@ -189,6 +190,15 @@ TEST_F(Scheduler, APatternRunsTheProgramForEachProfile) {
   RunForMatchingProfiles(ctx, {"-p", "pattern:", "-a", "x"});
   EXPECT_EQ(ErrorOf([&] { RunForMatchingProfiles(ctx, {"-p", "pattern:site*", "-a", "x y"}); }), "end of run");
   EXPECT_THAT(WaitForCalls(2), ElementsAre("-p|site1|-a|x y", "-p|site10|-a|x y"));
+}
+
+// Else the report that is mailed next lacks what the others got this night.
+TEST_F(Scheduler, MergedProfilesComeBehindTheOthers) {
+  installation.files.Write("profiles/all.cfg", "all = { database.meta.subprofiles.0.profile = web }");
+  installation.files.Write("profiles/damaged.cfg", "damaged = {");
+  const OwnedNode action(NewNode(ctx, nullptr, "action"));
+  SetNodeString(action.get(), "profile", "*");
+  EXPECT_THAT(GetProfilesOfAction(ctx, action.get()), ElementsAre("damaged", "site1", "site10", "web", "all"));
 }
 
 TEST(BackgroundTask, WordsAreSplitAtBlanksOutsideQuotes) {

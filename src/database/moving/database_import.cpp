@@ -12,6 +12,7 @@
 #include "base/files.h"
 #include "config/cfg_reader.h"
 #include "config/cfg_writer.h"
+#include "config/config_node.h"
 #include "config/node_access.h"
 #include "database/build_follower.h"
 #include "database/database.h"

@@ -45,7 +45,7 @@ class ExportFileReader {
   uint64_t GetLineNumber() const { return lineNumber; }
   // Bytes of the lines so far.
   uint64_t GetPosition() const { return sum.size - (end - begin); }
-  // Of a file that was read to its end.
+  // The sum of a file that was read to its end.
   FileSum GetSum();
 
   [[noreturn]] void RaiseDamagedLine();

@@ -5,6 +5,7 @@
 
 #include "base/errors.h"
 #include "config/cfg_reader.h"
+#include "config/config_node.h"
 #include "config/database_fields.h"
 #include "config/profile.h"
 #include "database/moving/export_files.h"

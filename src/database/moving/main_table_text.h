@@ -9,7 +9,7 @@
 
 // The text of the main table in an exported database, wherever the rows come from or go to.
 
-// Of a row: an integer, or a real number in the columns of that kind.
+// A value of a row: an integer, or a real number in the columns of that kind.
 union ExportedValue {
   int64_t integer;
   double real;

@@ -57,9 +57,9 @@ std::vector<std::string> FindSegments(const std::string& mainTable) {
 
 }  // namespace
 
-OlderProfile::OlderProfile(const Profile& profile, const std::string& directory)
-    : node(CopyProfileFor(profile, directory)), profile(node.get()) {
-  this->profile.GetDatabaseInfo().LoadConfigSnapshot();
+OlderProfile::OlderProfile(const Profile& current, const std::string& directory)
+    : node(CopyProfileFor(current, directory)), profile(node.get()) {
+  profile.GetDatabaseInfo().LoadConfigSnapshot();
 }
 
 OlderDatabase::OlderDatabase(Profile& olderProfile)

@@ -6,6 +6,7 @@
 #include <string>
 #include <vector>
 
+#include "config/config_node.h"
 #include "config/profile.h"
 #include "engine/items/item_nums.h"
 

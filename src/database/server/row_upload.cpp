@@ -32,7 +32,7 @@ void RowUpload::ReachRow(uint64_t row) {
   if (numRows < nextRow + rowsAtOnce) return;
   if (threads.empty()) {
     // More than these wait for each other inside the server.
-    const size_t count = std::clamp(std::thread::hardware_concurrency() / 2, 1u, 4u);
+    const size_t count = std::clamp<size_t>(GetThreadCount() / 2, 1, 4);
     while (threads.size() < count) threads.push_back(StartThread([this] { Work(); }));
   }
   wake.notify_all();

@@ -7,6 +7,7 @@
 #include "base/errors.h"
 #include "base/split_string.h"
 #include "base/system_facts.h"
+#include "config/config_node.h"
 #include "config/messages.h"
 #include "config/node_access.h"
 #include "database/database.h"

@@ -3,10 +3,10 @@
 #include <algorithm>
 #include <array>
 #include <map>
-#include <ranges>
 #include <set>
 
 #include "base/file_trees.h"
+#include "config/config_node.h"
 #include "config/messages.h"
 #include "config/node_access.h"
 #include "database/database.h"
@@ -18,6 +18,7 @@
 #include "database/table_access.h"
 #include "database/upkeep_mark.h"
 #include "database/upkeep_plan.h"
+#include "engine/tables/row_search.h"
 #include "engine/tables/table_cells.h"
 #include "net/sql/sql_times.h"
 #include "tasks/safe_points.h"
@@ -42,9 +43,8 @@ std::string GetServerName(const SQLServer& server, int field, const std::string&
 rownum_t FindFirst(LocalFileTable& table, std::string_view columnName, int64_t number) {
   const char* rows = table.GetRows();
   const TableColumn& column = table.RequireColumn(columnName);
-  const auto numbers = std::views::iota(rownum_t{0}, table.GetNumRows());
-  auto isLess = [&](rownum_t row) { return ReadIntCell(rows + row * table.GetRowSize(), column) < number; };
-  return std::ranges::partition_point(numbers, isLess) - numbers.begin();
+  return FindFirstRow(table.GetNumRows(),
+                      [&](rownum_t row) { return ReadIntCell(rows + row * table.GetRowSize(), column) < number; });
 }
 
 // The earliest entry from this row of the main table on.

@@ -7,8 +7,8 @@
 #include "base/files.h"
 #include "base/sstring.h"
 
-DatabaseFiles::DatabaseFiles(DatabaseSettings settings, Access access)
-    : settings(std::move(settings)), access(access), items(this->settings.fields.size()) {}
+DatabaseFiles::DatabaseFiles(DatabaseSettings itsSettings, Access access)
+    : settings(std::move(itsSettings)), access(access), items(settings.fields.size()) {}
 
 int DatabaseFiles::FindField(std::string_view name) const {
   const std::vector<StoredField>& fields = settings.fields;

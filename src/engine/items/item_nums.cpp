@@ -11,9 +11,9 @@
 
 constexpr char textTag = 2;
 
-ItemNums::ItemNums(const std::string& directory, const ItemRules& rules, bool readOnly)
-    : directory(directory), rules(rules), readOnly(readOnly) {
-  if (!directory.empty() && !directory.ends_with('/')) this->directory += "/";
+ItemNums::ItemNums(const std::string& itsDirectory, const ItemRules& rules, bool readOnly)
+    : directory(itsDirectory), rules(rules), readOnly(readOnly) {
+  if (!directory.empty() && !directory.ends_with('/')) directory += "/";
   Open();
 }
 

@@ -10,13 +10,13 @@ constexpr int64_t endOfSmallValues = 1 << 22;
 
 }  // namespace
 
-KSQLGroups::KSQLGroups(Table& table, std::vector<colnum_t> columns, uint32_t mostGroups)
+KSQLGroups::KSQLGroups(Table& table, std::vector<colnum_t> itsColumns, uint32_t mostGroups)
     : table(table),
-      columns(std::move(columns)),
+      columns(std::move(itsColumns)),
       mostGroups(mostGroups),
-      keyLength(2 * this->columns.size()),
+      keyLength(2 * columns.size()),
       groupOfKey(keyLength),
-      numGroups(this->columns.empty() ? 1 : 0) {}
+      numGroups(columns.empty() ? 1 : 0) {}
 
 std::span<uint32_t> KSQLGroups::FindGroups(std::span<const rownum_t> rows) {
   groups.assign(rows.size(), 0);

@@ -108,7 +108,7 @@ struct KSQLQuery {
   std::unique_ptr<LocalFileTable> Execute(DatabaseFiles& database) const;
   // The table that it makes, changes or drops; none for "select", "show tables" and "use".
   std::string GetChangedTable() const;
-  // Of "delete": a flag for each row of the table.
+  // For "delete": a flag for each row of the table, set where it goes.
   std::vector<bool> FindRowsToDelete(DatabaseFiles& database) const;
   // The tables whose rows it reads: whoever makes some of them from others brings these up to date first.
   std::vector<std::string> GetSourceTables() const;

@@ -10,12 +10,12 @@ constexpr size_t rowsAtOnce = 1024;  // their numbers and cells fit into the pro
 
 }  // namespace
 
-RowFilter::RowFilter(const KSQLCondition& condition, Table& table, RowRange range)
-    : table(table), condition(CompileCondition(condition, table)) {
+RowFilter::RowFilter(const KSQLCondition& itsCondition, Table& table, RowRange range)
+    : table(table), condition(CompileCondition(itsCondition, table)) {
   const bool mayUseIndices = table.GetDatabase().GetSettings().usesIndices;
   ranges = {{range.first, std::min(range.end, table.GetNumRows())}};
-  if (mayUseIndices) ranges = Intersect(ranges, this->condition->FindRanges());
-  if (mayUseIndices && !ranges.empty()) candidates = this->condition->FindRows();
+  if (mayUseIndices) ranges = Intersect(ranges, condition->FindRanges());
+  if (mayUseIndices && !ranges.empty()) candidates = condition->FindRows();
   if (!candidates) return;
   auto isInRanges = [&](rownum_t row) {
     return std::ranges::any_of(ranges, [row](RowRange r) { return row >= r.first && row < r.end; });

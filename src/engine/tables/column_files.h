@@ -16,7 +16,7 @@ class ColumnFiles {
 
   ItemNums& GetItemNums();
   IntegerLists& GetLists();
-  // Those that the disk has changed.
+  // The files that the disk has changed.
   std::vector<std::string> FindChangedFiles();
   IntegerLists& GetListsForWriting();
   // A list that no cell refers to, for a cell that gets one.

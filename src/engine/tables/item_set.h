@@ -14,7 +14,7 @@ class ItemSet {
   bool Contains(uint32_t item) const { return item <= highestItem && (bits[item / 64] & Bit(item)) != 0; }
   bool IsEmpty() const;
   uint32_t GetHighest() const { return highestItem; }  // that could be in it
-  // Those in it with the least and the greatest number. It is not empty.
+  // The items with the least and the greatest number in it. It is not empty.
   std::pair<uint32_t, uint32_t> GetEnds() const;
 
   void Unite(const ItemSet& other);

@@ -20,8 +20,8 @@ class ItemTree {
   }
 
   bool Contains(uint32_t item) const { return item <= root || item - root <= numRows; }
-  // Of any item but the root. What has no item counts below the root, too. In damaged tables, also, each item has a
-  // smaller one above it, so that every way up ends.
+  // The item above any but the root. What has no item counts below the root, too. Also in damaged tables each item has
+  // a smaller one above it, so that every way up ends.
   uint32_t GetItemAbove(uint32_t item) const {
     if (item <= root || !Contains(item)) return root;
     uint32_t above;

@@ -22,7 +22,7 @@ void WriteCell(char* row, const TableColumn& column, Number value) {
   memcpy(row + column.offset, &value, sizeof value);
 }
 
-// Of a set its list number.
+// The number in a cell; of a set, that of its list.
 inline int64_t ReadIntCell(const char* row, const TableColumn& column) {
   switch (column.integerBytes) {
     case 1:

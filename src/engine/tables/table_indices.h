@@ -26,7 +26,7 @@ class TableIndices {
   // Makes the index from Add on a column now, so that nobody waits for it later. False when there is none.
   bool Update(std::string_view columnName);
 
-  // Of the index from Add on a column; nothing when there is none.
+  // Statistics of the index from Add on a column; nothing when there is none.
   std::optional<IntegerLists::Statistics> GetStatistics(std::string_view columnName);
 
   // The rows that have one of the values in a column, in their order. Nothing when the column has no index from Add, or

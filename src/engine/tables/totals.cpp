@@ -39,15 +39,17 @@ void AddAtomically(TotalledNumber::Method method, Number& total, Number value) {
 
 }  // namespace
 
-Totals::Totals(std::vector<TotalKey> keys, std::vector<TotalledNumber> numbers, const TableColumn* rowCount)
-    : keys(std::move(keys)), numbers(std::move(numbers)), rowCount(rowCount ? std::optional(*rowCount) : std::nullopt) {
-  uint64_t combinations = CountCombinations(this->keys);
-  if (combinations > mostGroupsOfCombinations && this->keys.size() > 1) {
+Totals::Totals(std::vector<TotalKey> itsKeys, std::vector<TotalledNumber> itsNumbers, const TableColumn* rowCount)
+    : keys(std::move(itsKeys)),
+      numbers(std::move(itsNumbers)),
+      rowCount(rowCount ? std::optional(*rowCount) : std::nullopt) {
+  uint64_t combinations = CountCombinations(keys);
+  if (combinations > mostGroupsOfCombinations && keys.size() > 1) {
     groupNumbers = std::make_unique<GroupNumbers>();
   } else {
     groupCount = combinations;
   }
-  for (const TotalledNumber& number : this->numbers) {
+  for (const TotalledNumber& number : numbers) {
     bool isDistinct = number.method == TotalledNumber::Distinct;
     uint32_t distinctGroups = groupNumbers ? UINT32_MAX : static_cast<uint32_t>(groupCount);
     distinctValues.push_back(isDistinct ? std::make_unique<DistinctValues>(distinctGroups, number.highestValue,

@@ -50,7 +50,7 @@ class Totals {
   // Counts the distinct values of these groups, which ascend: nobody will ask for those of others. Does nothing when
   // somebody has asked before, and so all are counted.
   void CountDistinctValues(std::vector<uint32_t> groups);
-  // Of an empty group, and of cells that all hold nothing: 0.
+  // A number of a group; 0 when the group is empty, or all its cells hold nothing.
   int64_t GetInt(size_t group, size_t number);
   double GetFloat(size_t group, size_t number);
 

@@ -145,7 +145,8 @@ uint32_t XrefTotals::FindOrAdd(const uint32_t* key, uint32_t hash) {
 void XrefTotals::AddNumbers(const char* rows, size_t rowSize, std::span<const uint32_t> totals) {
   size_t numNumbers = columns.numbers.size();
   for (size_t number = 0; number < numNumbers; number++) {
-    const auto& [column, aggregation] = columns.numbers[number];
+    const auto& column = columns.numbers[number].column;
+    const Aggregation aggregation = columns.numbers[number].aggregation;
     Value* values = numbers.data() + number;
     const char* row = rows;
     if (aggregation == Aggregation::Count && columns.rowsAreEntries) {

@@ -12,7 +12,7 @@
 // (see web/peer_query.h). All that goes wrong there is raised as an error whose message names the subprofile.
 class SubprofileRows {
  public:
-  // Those behind the first rows, which are known.
+  // The rows behind the first ones, which are known.
   SubprofileRows(RunContext& ctx, const Subprofile& subprofile, const SubprofileMark& known);
 
   // How many it has at present, with those that are known.

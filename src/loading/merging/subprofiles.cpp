@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/errors.h"
+#include "config/config_node.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "config/profile.h"

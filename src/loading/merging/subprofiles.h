@@ -24,7 +24,7 @@ struct Subprofile {
   bool operator==(const Subprofile&) const = default;
 };
 
-// Those of a merged profile, checked.
+// The subprofiles of a merged profile, checked.
 std::vector<Subprofile> GetSubprofiles(const Profile& merged);
 // Takes out those of this installation that are no more. Returns their names, with commas in between.
 std::string RemoveDeletedSubprofiles(RunContext& ctx, std::vector<Subprofile>& subprofiles);
@@ -43,9 +43,9 @@ struct SubprofileMark {
   std::string lastRow;    // a digest of the last one of these; "" when it is not known
 };
 
-// Those of the database, in the order of the subprofiles. They stand in info.cfg, so that they count together with the
-// rows that were fetched. Empty when only a new copy will do: a subprofile was taken away, or nobody knows where the
-// entries come from.
+// The marks in the database, in the order of the subprofiles. They stand in info.cfg, so that they count together with
+// the rows that were fetched. Empty when only a new copy will do: a subprofile was taken away, or nobody knows where
+// the entries come from.
 std::vector<SubprofileMark> ReadMarks(Profile& merged, const std::vector<Subprofile>& subprofiles);
 // The caller writes the database's info.
 void SetMarks(Profile& merged, const std::vector<Subprofile>& subprofiles, const std::vector<SubprofileMark>& marks);

@@ -39,7 +39,7 @@ class RemoteParser : public BlockParser {
   void Introduce(const FeederSettings& settings);
   // False when the server has no such file, or another one.
   bool ParseWholeFile(LogBlock& block);
-  // Of a file that the server has read itself, no entries are taken unless it had so many lines.
+  // No entries are taken of a file that the server has read itself, unless it had so many lines.
   LineCounts ReceiveParsedData(EntryBlock& entries, std::optional<uint64_t> linesOfFile = std::nullopt);
 
   PISocket socket;

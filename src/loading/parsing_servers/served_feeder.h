@@ -27,7 +27,7 @@ class ServedFeeder {
   void ParseFile(const std::string& pathname);
   // `problem` is the error that ended the parsing, if there was one.
   void SendParsedData(const LogBlock& block, ParsedDataWriter& writer, const std::string& problem);
-  // Of this program: it has sent how to parse its lines.
+  // Whether it is this program: it has sent how to parse its lines.
   bool IsOfOwnKind() const { return settings.textKind == CfgKind::Option; }
   ItemForm GetItemForm() const { return IsOfOwnKind() ? ItemForm::Escaped : ItemForm::Plain; }
 

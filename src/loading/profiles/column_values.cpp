@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/regexp.h"
+#include "config/config_node.h"
 #include "config/log_fields.h"
 #include "config/node_access.h"
 #include "config/profile.h"

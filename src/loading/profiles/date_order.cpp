@@ -1,7 +1,5 @@
 #include "loading/profiles/date_order.h"
 
-#include <sys/stat.h>
-
 #include <algorithm>
 #include <array>
 #include <climits>
@@ -12,6 +10,7 @@
 #include <vector>
 
 #include "base/dates.h"
+#include "config/config_node.h"
 #include "config/log_fields.h"
 #include "config/node_access.h"
 #include "config/profile.h"
@@ -150,11 +149,6 @@ const Order* FindOrderByTime(const Numbers& date, time_t time) {
   return best;
 }
 
-time_t GetTimeOfFile(const std::string& pathname) {
-  struct stat state;
-  return stat(pathname.c_str(), &state) == 0 ? state.st_mtime : time(nullptr);
-}
-
 }  // namespace
 
 void ChooseDateOrder(ConfigNode* profile, ConfigNode* answers, const LogSample& sample) {
@@ -169,9 +163,10 @@ void ChooseDateOrder(ConfigNode* profile, ConfigNode* answers, const LogSample& 
     search.ReadFiles(*source);
   }
   if (search.dates.empty()) return;
+  const int64_t latestTime = sample.files[0].latestTime;
   const Order* order = search.dates.size() > 1
                            ? FindOrderOfShortestLog(search.dates)
-                           : FindOrderByTime(*search.dates.begin(), GetTimeOfFile(sample.files[0].pathname));
+                           : FindOrderByTime(*search.dates.begin(), latestTime > 0 ? latestTime : time(nullptr));
   if (order == &yearFirst) SetNodeString(profile, "log.format.date_format", "y/m/d");
   if (order == &dayFirst) {
     SetNodeString(profile, "log.format.date_format", "d/m/" + (format == "auto" ? "yyyy" : format.substr(4)));

@@ -1,7 +1,10 @@
 #include "loading/profiles/own_entries.h"
 
 #include <algorithm>
+#include <charconv>
+#include <optional>
 
+#include "base/digests.h"
 #include "base/split_string.h"
 #include "config/cfg_writer.h"
 #include "config/config_node.h"
@@ -25,8 +28,33 @@ std::string GetNotePath(const Group& group) {
   return std::string("create_profile_wizard_info.first_entries.") + group.path;
 }
 
+// What a log filter did at first tells whether somebody has changed it since, or a new version of its format. Profiles
+// of earlier versions do not have it.
+std::string GetNotePath(ConfigNode* filter) {
+  return std::string("create_profile_wizard_info.first_filters.") + filter->GetName();
+}
+
+bool IsChangedFilter(ConfigNode* oldProfile, const Group& group, ConfigNode* entry) {
+  const std::string_view noted = OptionText(oldProfile, GetNotePath(entry));
+  return std::string_view(group.path) == "log.filters" && !noted.empty() &&
+         noted != std::string_view(ComputeMD5HexOfString(entry->GetText()));
+}
+
 void AddToList(std::string& list, const Group& group, ConfigNode* entry) {
   list += (list.empty() ? "" : ", ") + std::string(group.path) + "." + entry->GetName();
+}
+
+std::optional<double> ReadNumber(std::string_view text) {
+  double number = 0;
+  const auto [end, problem] = std::from_chars(text.data(), text.data() + text.size(), number);
+  if (problem != std::errc() || end != text.data() + text.size()) return std::nullopt;
+  return number;
+}
+
+// "1" and "1.0" are one number.
+bool IsSameValue(std::string_view value, std::string_view other) {
+  const std::optional<double> number = ReadNumber(value);
+  return value == other || (number && number == ReadNumber(other));
 }
 
 // Log filters, reports and fields are told in another way, or by nobody: they come from the log format.
@@ -39,7 +67,7 @@ void ListChangedOptionsBelow(ConfigNode* group, ConfigNode* newGroup, const std:
     ConfigNode* newOption = newGroup ? newGroup->FindSubnode(option->GetName()) : nullptr;
     if (option->GetSubnodeCount() > 0) {
       ListChangedOptionsBelow(option, newOption, name + ".", changed);
-    } else if (option->GetText() != (newOption ? newOption->GetText() : "")) {
+    } else if (!IsSameValue(option->GetText(), newOption ? newOption->GetText() : "")) {
       changed += (changed.empty() ? "" : ", ") + name + " (" + std::string(option->GetText()) + ")";
     }
   }
@@ -69,6 +97,10 @@ void NoteFirstEntries(ConfigNode* profile) {
     for (ConfigNode* entry : entries->Subnodes()) names += (names.empty() ? "" : " ") + std::string(entry->GetName());
     SetNodeString(profile, GetNotePath(group), names);
   }
+  if (ConfigNode* filters = profile->GetSubnodeByPath("log.filters")) {
+    for (ConfigNode* filter : filters->Subnodes())
+      SetNodeString(profile, GetNotePath(filter), ComputeMD5HexOfString(filter->GetText()));
+  }
 }
 
 OwnEntries KeepOwnEntries(ConfigNode* oldProfile, ConfigNode* newProfile) {
@@ -81,7 +113,10 @@ OwnEntries KeepOwnEntries(ConfigNode* oldProfile, ConfigNode* newProfile) {
     ConfigNode* previous = nullptr;
     for (ConfigNode* entry : entries->Subnodes()) {
       ConfigNode* newEntry = newEntries->FindSubnode(entry->GetName());
-      if (newEntry) {
+      if (newEntry && IsChangedFilter(oldProfile, group, entry)) {
+        newEntry->SetStringValue(entry->GetText());
+        AddToList(own.kept, group, entry);
+      } else if (newEntry) {
         if (group.isForUsers && ToConfigText(entry) != ToConfigText(newEntry)) {
           AddToList(own.replaced, group, entry);
         }

@@ -5,7 +5,7 @@
 class ConfigNode;
 
 // What users add to a profile: log filters, reports, lists of the overview, and the fields that these need. It stays
-// when the profile is made anew.
+// when the profile is made anew, as do the log filters that they have changed.
 
 // Notes in a new profile which of these it has from the beginning.
 void NoteFirstEntries(ConfigNode* profile);
@@ -20,5 +20,5 @@ struct OwnEntries {
   std::string kept;
   std::string replaced;  // filters and reports that are no longer as they were
 };
-// Puts what somebody has added to the old profile into the new one, in its old place.
+// Puts what somebody has added to the old profile, or changed in its log filters, into the new one, in its old place.
 OwnEntries KeepOwnEntries(ConfigNode* oldProfile, ConfigNode* newProfile);

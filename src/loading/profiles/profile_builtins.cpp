@@ -3,6 +3,7 @@
 #include "base/directories.h"
 #include "base/errors.h"
 #include "base/files.h"
+#include "config/config_node.h"
 #include "config/messages.h"
 #include "config/node_access.h"
 #include "config/process_state.h"

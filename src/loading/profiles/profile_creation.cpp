@@ -10,6 +10,7 @@
 #include "base/files.h"
 #include "base/regexp.h"
 #include "config/cfg_reader.h"
+#include "config/config_node.h"
 #include "config/database_fields.h"
 #include "config/installation.h"
 #include "config/language.h"
@@ -318,7 +319,8 @@ void DescribeEntries(Profile& profile, const ProfileTrial& trial, ConfigNode* re
     }
     for (size_t n = 0; n < trial.entries.size(); n++) {
       const std::string& value = trial.entries[n][i];
-      SetNodeString(result, "entries." + std::to_string(n) + "." + name, value == emptyFieldValue ? "" : value);
+      SetNodeString(result, "entries." + std::to_string(n) + "." + name,
+                    value == emptyFieldValue ? "" : DecodeLetters(value));
     }
   }
 }

@@ -4,6 +4,7 @@
 #include "config/messages.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
+#include "config/profile.h"
 #include "loading/profiles/own_entries.h"
 #include "loading/profiles/profile_creation.h"
 
@@ -22,6 +23,7 @@ void RecreateProfileAction(RunContext& ctx) {
   ProcessState& state = ctx.processState;
   ConfigNode* profile = state.profile;
   if (!profile) throw Error("$lang_messages.ERROR_NO_PROFILE_SPECIFIED");
+  if (GetProfile(profile).IsMerged()) throw Error("$lang_messages.ERROR_MERGED_RECREATED", {profile->GetName()});
   ConfigNode* kept = profile->FindSubnode("create_profile_wizard_info");
   if (!kept) {
     throw Error(

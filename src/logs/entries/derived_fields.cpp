@@ -88,7 +88,8 @@ void ComputeAgentFields(LogEntry& entry, int field) {
   std::string_view text = entry.GetFieldValue(numbers.agent);
   const UserAgent& agent = ParseUserAgent(entry.GetContext(), text == emptyFieldValue ? "" : text);
   StoreResult(entry, field, numbers.webBrowser, agent.webBrowser);
-  StoreResult(entry, field, numbers.operatingSystem, agent.operatingSystem);
+  StoreResult(entry, field, numbers.operatingSystem,
+              entry.Layout().systemsHaveLevels ? agent.systemWithLevels : agent.operatingSystem);
   StoreResult(entry, field, numbers.spider, agent.isSpider ? std::string_view(agent.spider) : std::string_view());
 }
 

@@ -6,6 +6,7 @@
 #include <string>
 #include <string_view>
 
+#include "config/config_node.h"
 #include "config/labels.h"
 #include "config/log_fields.h"
 #include "config/messages.h"
@@ -57,6 +58,7 @@ class EffectFinder {
       return;
     }
     if (kind == "get_log_field") return AddField(node, effects.fieldsRead);
+    if ((kind == "string_equal" || kind == "string_not_equal") && AddComparison(node)) return;
     if (kind == "set_log_field" || kind == "convert_field_map") {
       if (kind == "convert_field_map") AddField(node, effects.fieldsRead);
       AddField(node, effects.fieldsSet);
@@ -96,6 +98,18 @@ class EffectFinder {
     }
   }
 
+  // "field eq 'text'"
+  bool AddComparison(const ParseNode& node) {
+    const ParseNode& compared = *node.arguments[0];
+    if (compared.IsConstant() || compared.KindName() != "get_log_field" || !node.arguments[1]->IsConstant())
+      return false;
+    const Value* name = ConstantArgument(compared);
+    const int field = name ? logFields.FindField(name->Text(ctx)) : -1;
+    if (field == -1) return false;
+    effects.fieldsCompared[field].emplace_back(node.arguments[1]->constant.Text(ctx));
+    return true;
+  }
+
   // A variable that the script makes itself begins anew with each line.
   void RequireOwnVariable(const ParseNode& designator) {
     bool isOwn = designator.IsConstant() && variables.contains(std::string(designator.constant.Text(ctx)));
@@ -116,6 +130,9 @@ FilterEffects& FilterEffects::operator+=(const FilterEffects& other) {
   hasMisplacedNot = hasMisplacedNot || other.hasMisplacedNot;
   fieldsRead.insert(fieldsRead.end(), other.fieldsRead.begin(), other.fieldsRead.end());
   fieldsSet.insert(fieldsSet.end(), other.fieldsSet.begin(), other.fieldsSet.end());
+  for (const auto& [field, texts] : other.fieldsCompared) {
+    fieldsCompared[field].insert(fieldsCompared[field].end(), texts.begin(), texts.end());
+  }
   return *this;
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <algorithm>
+#include <map>
 #include <string>
 #include <vector>
 
@@ -18,9 +19,11 @@ struct FilterEffects {
   // Log fields, by their numbers.
   std::vector<int> fieldsRead;
   std::vector<int> fieldsSet;
+  // The fields of which the script only asks whether they are one of these texts.
+  std::map<int, std::vector<std::string>> fieldsCompared;
 
   bool Sets(int field) const { return std::ranges::find(fieldsSet, field) != fieldsSet.end(); }
-  // Those of another script that runs, too.
+  // Adds the effects of another script that runs, too.
   FilterEffects& operator+=(const FilterEffects& other);
 };
 FilterEffects FindFilterEffects(Profile& profile, ConfigNode* filter);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "config/config_node.h"
 #include "config/database_fields.h"
 #include "config/node_access.h"
 #include "config/profile.h"
@@ -75,6 +76,8 @@ void LineLayout::LoadFields(const LogFieldSet& set) {
     if (FollowsFromSource(numbers, i)) fields[i].onlySource = def.GetFirstSource();
     AddDependent(set, i, i);
   }
+  const int system = numbers.operatingSystem;
+  systemsHaveLevels = system != -1 && set.GetField(system).GetType() == LogFieldType::Hierarchical;
 }
 
 // The field depends on the sources of `on`, and on theirs.

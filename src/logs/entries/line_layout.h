@@ -7,8 +7,8 @@
 
 #include "base/log_dates.h"
 #include "base/regexp.h"
-#include "config/config_node.h"
 #include "config/log_fields.h"
+#include "config/weak_node.h"
 
 class DatabaseFieldSet;
 class LogEntry;
@@ -51,6 +51,7 @@ struct LineLayout {
   std::vector<Field> fields;
   LogFieldNumbers numbers;
   std::vector<HierarchyField> hierarchyFields;
+  bool systemsHaveLevels = false;  // "Android/15" in the field of operating systems
   std::vector<int> logFieldOfDatabaseField;
   bool databaseHasDateTime = false;
 

@@ -3,6 +3,7 @@
 #include "base/sstring.h"
 #include "config/cfg_reader.h"
 #include "config/cfg_writer.h"
+#include "config/config_node.h"
 #include "config/node_access.h"
 #include "config/profile.h"
 #include "logs/entries/line_layout.h"

@@ -49,7 +49,7 @@ class LogEntries {
   const std::string& GetGlobalDate() const { return globalDate; }
   // The lines that come next were written at this time at the latest, in seconds since 1970; 0: nobody knows.
   void SetLatestTime(int64_t time);
-  // That of dates without one.
+  // The year of dates without one.
   const MissingYear& GetMissingYear() const { return missingYear; }
 
   std::string logPathname;   // of the log file that is being read

@@ -12,7 +12,7 @@ struct LineLayout;
 
 // The entry that a filter reads and changes.
 LogEntry& CurrentEntry(Call& call);
-// Those of the log run that the script belongs to.
+// The entries of the log run that the script belongs to.
 LogEntries& CurrentEntries(Call& call);
 
 enum class IfUnknownField : bool { ReturnMinusOne, Add };

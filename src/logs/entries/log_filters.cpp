@@ -1,6 +1,7 @@
 #include "logs/entries/log_filters.h"
 
 #include "base/debug_output.h"
+#include "config/config_node.h"
 #include "config/language.h"
 #include "config/profile.h"
 #include "logs/entries/line_layout.h"

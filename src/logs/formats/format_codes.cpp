@@ -6,6 +6,7 @@
 #include <string_view>
 
 #include "base/errors.h"
+#include "config/config_node.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "config/profile.h"
@@ -345,8 +346,8 @@ void FeedReportedFields(FormatFields& fields) {
     const auto source = std::ranges::find_if(field.sources, isThere);
     if (source != std::end(field.sources)) FeedReportedField(fields, field, *source);
   }
-  // The filter that counts page views asks for these, also where the log does not tell page, browser or response.
-  for (const char* name : {"file_type", "spider", "server_response"}) {
+  // The filter that counts page views asks for these, also where the log does not tell request, browser or response.
+  for (const char* name : {"file_type", "spider", "server_response", "operation", "page"}) {
     if (GetProfile(fields.profile).GetLogFields().FindField(name) != -1) continue;
     FormatFields(fields.profile).AddLogField(name, "flat", plain);
   }

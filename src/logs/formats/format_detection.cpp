@@ -5,6 +5,7 @@
 #include "base/debug_output.h"
 #include "base/errors.h"
 #include "base/regexp.h"
+#include "config/config_node.h"
 #include "config/messages.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
@@ -137,7 +138,7 @@ std::vector<DetectedFormat> AutoDetectLogFormat(RunContext& ctx, const LogSample
 std::vector<DetectedFormat> FindAllFormats(RunContext& ctx, const LogSample& sample) {
   std::vector<DetectedFormat> formats = FindFormats(ctx, sample);
   SortByFitness(formats);
-  std::ranges::stable_partition(formats, [](const DetectedFormat& format) { return !format.isLast; });
+  std::stable_partition(formats.begin(), formats.end(), [](const DetectedFormat& format) { return !format.isLast; });
   return formats;
 }
 

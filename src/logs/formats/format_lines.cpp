@@ -303,7 +303,7 @@ class HeaderLine {
     if (const Column* known = FindTypedColumn(heading)) {
       const std::string field = known->field ? known->field : name;
       if (OptionText(fields.profile, "log.fields." + field + ".type", "flat") != "flat") {
-        return Add(field, known->type, known->layout, column);
+        return Add(field, known->type, known->layout, column, heading);
       }
     }
     AddText(heading, column);
@@ -334,10 +334,10 @@ class HeaderLine {
     }
   }
 
-  void Add(string_view name, const char* type, LogFieldLayout layout, int column) {
+  void Add(string_view name, const char* type, LogFieldLayout layout, int column, string_view heading = {}) {
     layout.index = column;
     if (isTable) {
-      AddColumnOfTable(name, type, layout);
+      AddColumnOfTable(name, heading.empty() ? name : heading, type, layout);
     } else {
       fields.AddLogField(name, type, layout);
     }
@@ -361,9 +361,9 @@ class HeaderLine {
   }
 
   // Its columns may be called anything.
-  void AddColumnOfTable(string_view heading, const char* type, const LogFieldLayout& layout) {
+  void AddColumnOfTable(string_view givenName, string_view heading, const char* type, const LogFieldLayout& layout) {
     std::string converted;
-    const std::string name = NameOf(heading);
+    const std::string name = NameOf(givenName);
     if (countingFields.contains(name)) {
       names.insert(name);
       headings.emplace(heading);

@@ -6,6 +6,7 @@
 
 #include "base/errors.h"
 #include "base/split_string.h"
+#include "config/config_node.h"
 #include "config/log_fields.h"
 #include "config/node_access.h"
 #include "config/profile.h"

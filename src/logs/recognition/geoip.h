@@ -20,7 +20,7 @@ struct GeoLocation {
 // The result lives until the next call.
 const GeoLocation& LookUpLocation(RunContext& ctx, std::string_view address, bool isWanted);
 
-// Those of the fields country, region and city that the data on places has now.
+// The fields among country, region and city that the data on places has now.
 std::vector<const char*> GetKnownPlaceFields();
 
 enum class GeoName { Domain, Isp, Organization };

@@ -126,7 +126,8 @@ std::string FindCurrentFile(std::string_view kind) {
     std::string newest;
     for (const std::string& name : ListDirectory(folder)) {
       auto isSame = [](unsigned char a, unsigned char b) { return std::tolower(a) == b; };
-      if (name.ends_with(".mmdb") && !std::ranges::search(name, kind, isSame).empty()) newest = folder + name;
+      const bool isOfKind = std::search(name.begin(), name.end(), kind.begin(), kind.end(), isSame) != name.end();
+      if (isOfKind && name.ends_with(".mmdb")) newest = folder + name;
     }
     if (!newest.empty()) return newest;
   }

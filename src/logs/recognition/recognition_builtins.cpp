@@ -1,6 +1,7 @@
 #include <string>
 
 #include "base/errors.h"
+#include "config/config_node.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "config/profile.h"

@@ -297,6 +297,19 @@ class AgentReader {
   std::string versionedSystem;
 };
 
+// A "/" stands only in front of the version.
+std::string DivideSystem(string_view system) {
+  std::string text(system);
+  size_t version = 0;
+  for (string_view name : {"Android", "iPhone", "iPad", "SymbianOS"}) {
+    const string_view rest = From(system, name.size());
+    if (system.starts_with(name) && !rest.empty() && Contains(" /-", rest.substr(0, 1))) version = name.size();
+  }
+  std::replace(text.begin(), text.end(), '/', '-');
+  if (version) text[version] = '/';
+  return text;
+}
+
 UserAgent Analyse(RunContext& ctx, string_view agent) {
   const ItemDescriptions& texts = GetItemDescriptions(ctx);
   bool isUnspecified = agent.empty() || agent == "-";
@@ -325,6 +338,7 @@ UserAgent Analyse(RunContext& ctx, string_view agent) {
   result.browserType = orElse(reader.browser, isUnspecified ? texts.unspecifiedBrowser : texts.unknownBrowser);
   result.browserVersion = orElse(reader.version, texts.unknownBrowser);
   result.operatingSystem = orElse(reader.system, isUnspecified ? texts.unspecifiedOs : texts.unknownOs);
+  result.systemWithLevels = DivideSystem(result.operatingSystem);
   const char* spider = DetectSpider(ctx, agent);
   result.isSpider = spider != nullptr;
   result.spider = spider ? sstring(spider) : texts.noSpider;

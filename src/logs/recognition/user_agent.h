@@ -11,6 +11,7 @@ struct UserAgent {
   sstring browserType;
   sstring browserVersion;
   sstring operatingSystem;
+  sstring systemWithLevels;  // the same for a field with "/" as its divider: "Android/15" for "Android 15"
   sstring spider;  // label of the robot, or the text for "no spider"
   bool isSpider = false;
   sstring webBrowser;  // as reports show it: "Firefox/25.0"; one common text for all robots

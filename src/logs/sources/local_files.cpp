@@ -12,6 +12,8 @@
 #include "base/errors.h"
 #include "base/system_facts.h"
 #include "config/node_access.h"
+#include "config/process_state.h"
+#include "config/run_context.h"
 #include "net/server_address.h"
 
 FilePattern GetLocalFilePattern(ConfigNode* entry) {
@@ -99,12 +101,13 @@ std::vector<ListedFile> FindLocalFiles(RunContext& ctx, const FilePattern& patte
     search.Search(pattern.directory);
     return search.TakeFiles();
   }
-  // It may be readable in a directory that is not, or be a pipe, which may have nothing to give for ever.
+  // It may be readable in a directory that is not, or be a pipe. A page that waited for one might never come.
   const std::string path = pattern.directory + pattern.name;
   struct stat status {};
   if (stat(path.c_str(), &status) != 0) {
     if (!mayBeUnreadable) RaiseIfClosed(path, errno);
     return {};
   }
+  if (!S_ISREG(status.st_mode) && ctx.processState.servesVisitor) return {};
   return {Describe(path, status)};
 }

@@ -37,7 +37,7 @@ class LogFile {
   virtual uint64_t GetPosition() const = 0;
   // Whether its text is stored compressed: nobody writes on in such a file.
   virtual bool IsPacked() const { return false; }
-  // Of a file that can be read in any order; else -1.
+  // The descriptor of a file that can be read in any order; else -1.
   virtual int GetDescriptor() const { return -1; }
 
  protected:

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "base/errors.h"
+#include "config/config_node.h"
 #include "config/messages.h"
 #include "config/node_access.h"
 #include "config/profile.h"

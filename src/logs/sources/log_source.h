@@ -52,7 +52,7 @@ class LogSource {
 
   // What is being read: the path of the file, "command", "stdin".
   virtual sstring GetTypeName() const = 0;
-  // Of the file as it is stored; 0 when nobody knows.
+  // The size of the file as it is stored; 0 when nobody knows.
   virtual uint64_t GetFileSize() const { return 0; }
   // When the last line of the file was written at the latest, in seconds since 1970; 0 when nobody knows.
   virtual int64_t GetLatestTime() const { return 0; }
@@ -69,7 +69,7 @@ class LogSource {
     std::string table;  // tells one source from the others
     std::string value;
   };
-  // That was handed out to its end.
+  // The last row that was handed out to its end.
   virtual LastRow GetLastRow() const { return {}; }
   // Whether it is a file of this machine.
   virtual bool IsLocalFile() const { return false; }

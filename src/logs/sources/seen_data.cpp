@@ -5,6 +5,7 @@
 
 #include "base/debug_output.h"
 #include "base/digests.h"
+#include "config/config_node.h"
 #include "config/node_access.h"
 #include "config/profile.h"
 #include "logs/sources/log_source_state.h"

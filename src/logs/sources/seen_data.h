@@ -17,8 +17,8 @@ struct SeenDataRecord {
   sstring checksum;                    // of the beginning
   uint64_t bytesChecksummed = 0;       // the length of the beginning; less than usual when the file ended there
   uint64_t bytesAlreadyProcessed = 0;  // equal to bytesChecksummed when that is less than usual
-  // Of the last text before bytesAlreadyProcessed: logs of several sites may begin alike. Empty where the beginning is
-  // all, in records of earlier versions, and with "ignore_regexp_for_skip_checksum".
+  // The digest of the last text before bytesAlreadyProcessed: logs of several sites may begin alike. Empty where the
+  // beginning is all, in records of earlier versions, and with "ignore_regexp_for_skip_checksum".
   sstring endChecksum;
   sstring logFilename;  // by which a shorter file is known as an old copy
 };

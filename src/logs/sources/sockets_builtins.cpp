@@ -3,6 +3,7 @@
 #include <memory>
 
 #include "base/errors.h"
+#include "config/config_node.h"
 #include "logs/sources/log_source_state.h"
 #include "script/interp/builtin.h"
 

@@ -20,7 +20,7 @@ class SQLQueryResult {
   virtual SQLColumn::Type GetColumnType(size_t column) const = 0;
   // False after the last row. Raises ConnectionLost when there may be more.
   virtual bool FetchNextRow() = 0;
-  // Of the present row. A null is 0, or an empty text.
+  // The values of the present row. A null is 0, or an empty text.
   virtual bool IsNull(size_t column) const = 0;
   virtual std::string_view GetText(size_t column) const = 0;  // good until the next row
   int64_t GetInt(size_t column) const;

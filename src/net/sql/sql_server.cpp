@@ -5,6 +5,7 @@
 #include <functional>
 
 #include "base/errors.h"
+#include "config/config_node.h"
 #include "config/encrypted_values.h"
 #include "config/node_access.h"
 #include "config/profile.h"

@@ -36,7 +36,7 @@ struct SQLServer {
   std::string QuoteName(std::string_view name) const;
 };
 
-// That of the profile. Raises when an option that it needs is missing, or makes no sense.
+// The server of the profile. Raises when an option that it needs is missing, or makes no sense.
 SQLServer GetSQLServer(const Profile& profile);
 // The same for a node that is like database.options.server of the profile of this name.
 SQLServer GetSQLServer(std::string_view profileName, ConfigNode* options);

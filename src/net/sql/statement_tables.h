@@ -17,7 +17,7 @@ struct StatementTables {
   std::set<std::string> targets;
   // Whole databases that it may change or delete.
   std::set<std::string> databases;
-  // Of parts that have a name, such as "o" in "with o as (select ...)": all names in them.
+  // For each part that has a name, such as "o" in "with o as (select ...)", all names in it.
   std::map<std::string, std::set<std::string>> parts;
   std::set<std::string> all;
 };

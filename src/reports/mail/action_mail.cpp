@@ -9,6 +9,7 @@
 #include <utility>
 
 #include "base/errors.h"
+#include "config/config_node.h"
 #include "config/labels.h"
 #include "config/language.h"
 #include "config/messages.h"
@@ -92,7 +93,7 @@ void SendJobFailedEmails(RunContext& ctx, ConfigNode* job, const std::vector<Fai
   const std::string label(OptionText(job, "label"));
   std::optional<Error> firstError;
   for (const auto& [address, jobMail] : ComposeJobMails(ctx, job, failed)) {
-    const auto getText = [&](const char* message) {
+    const auto getText = [&, &jobMail = jobMail](const char* message) {
       return GetMessageText(ctx, message, {label.empty() ? std::string(job->GetName()) : label, jobMail.text});
     };
     SetCurrentProfile(ctx, jobMail.profile);

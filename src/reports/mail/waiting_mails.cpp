@@ -81,7 +81,8 @@ void WaitingMails::TakeNewMails(RunContext& own) {
     const std::string text = ReadWholeFile(file.path);
     DeleteFileRetry(file.path);
     ReadConfigFromString(mail.get(), text, file.path);
-    Postpone(mails.emplace_back(std::string(OptionText(mail.get(), "profile")), MailDelivery::Load(own, mail.get())));
+    mails.push_back({std::string(OptionText(mail.get(), "profile")), MailDelivery::Load(own, mail.get())});
+    Postpone(mails.back());
   }
 }
 

@@ -2,6 +2,7 @@
 
 #include <charconv>
 
+#include "config/config_node.h"
 #include "config/process_state.h"
 #include "script/interp/control_flow.h"
 #include "script/interp/interpreter.h"

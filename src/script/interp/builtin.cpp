@@ -9,6 +9,7 @@
 #include "base/debug_output.h"
 #include "base/errors.h"
 #include "base/regexp.h"
+#include "config/config_node.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "script/interp/control_flow.h"

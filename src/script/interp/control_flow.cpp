@@ -3,6 +3,7 @@
 #include <array>
 
 #include "base/errors.h"
+#include "config/config_node.h"
 #include "script/interp/interpreter.h"
 #include "script/interp/variables.h"
 

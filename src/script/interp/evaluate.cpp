@@ -3,6 +3,7 @@
 #include <typeinfo>
 
 #include "base/errors.h"
+#include "config/config_node.h"
 #include "config/process_state.h"
 #include "script/interp/interpreter.h"
 

@@ -5,6 +5,7 @@
 #include <unordered_map>
 
 #include "base/errors.h"
+#include "config/config_node.h"
 #include "config/hooks.h"
 #include "config/messages.h"
 #include "config/node_access.h"

@@ -8,6 +8,7 @@
 #include "base/errors.h"
 #include "base/file_trees.h"
 #include "base/files.h"
+#include "config/config_node.h"
 #include "config/node_access.h"
 #include "config/permissions.h"
 #include "script/interp/builtin.h"

@@ -1,3 +1,4 @@
+#include "config/config_node.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "script/interp/builtin.h"

@@ -13,6 +13,7 @@
 #include "base/directories.h"
 #include "base/errors.h"
 #include "base/files.h"
+#include "config/config_node.h"
 #include "config/installation.h"
 #include "config/node_access.h"
 #include "config/permissions.h"

@@ -3,6 +3,7 @@
 #include <pthread.h>
 
 #include "base/errors.h"
+#include "config/config_node.h"
 #include "config/process_state.h"
 #include "script/interp/control_flow.h"
 #include "script/interp/variables.h"

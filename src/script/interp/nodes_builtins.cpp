@@ -6,6 +6,7 @@
 #include "base/errors.h"
 #include "config/cfg_reader.h"
 #include "config/cfg_writer.h"
+#include "config/config_node.h"
 #include "config/node_files.h"
 #include "config/options.h"
 #include "config/process_state.h"

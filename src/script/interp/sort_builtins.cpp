@@ -5,6 +5,7 @@
 
 #include "base/dates.h"
 #include "base/errors.h"
+#include "config/config_node.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "script/interp/builtin.h"

@@ -4,6 +4,7 @@
 #include <charconv>
 
 #include "base/split_string.h"
+#include "config/config_node.h"
 #include "script/interp/builtin.h"
 
 static Value TrueOrFalse(bool condition) {

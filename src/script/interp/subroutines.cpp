@@ -2,6 +2,7 @@
 
 #include "base/debug_output.h"
 #include "base/errors.h"
+#include "config/config_node.h"
 #include "config/process_state.h"
 #include "script/interp/interpreter.h"
 #include "script/interp/variables.h"

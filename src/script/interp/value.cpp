@@ -5,6 +5,7 @@
 
 #include "base/errors.h"
 #include "base/truncate.h"
+#include "config/config_node.h"
 #include "config/process_state.h"
 
 Value::Value(std::shared_ptr<DataBuffer> data) : type(NodeType::Data) {

@@ -5,8 +5,14 @@
 #include <memory>
 #include <string>
 #include <string_view>
+#include <utility>
 
-#include "config/config_node.h"
+#include "config/node_type.h"
+#include "config/run_context.h"
+#include "config/weak_node.h"
+
+class Table;
+struct DataBuffer;
 
 // What evaluating a piece of script gives: a text, number or bool, a reference to a node or a table,
 // or a data buffer. The types are those of nodes, and so are the conversions between them. A value

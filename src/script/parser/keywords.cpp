@@ -5,6 +5,7 @@
 
 #include "base/errors.h"
 #include "config/cfg_writer.h"
+#include "config/config_node.h"
 #include "config/installation.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
@@ -252,7 +253,8 @@ ParseNode* ScriptReader::ReadSubroutine(std::string_view) {
   ParseNode* body = ReadExpression();
   Expect(')');
   ParseNode* definition = tree->New(*FindNodeKind("subroutine"), line, {tree->NewText(name, line), body});
-  definition->prepared = std::make_shared<SubroutineDefinition>(&subroutine, std::move(parameters));
+  definition->prepared =
+      std::make_shared<SubroutineDefinition>(SubroutineDefinition{&subroutine, std::move(parameters)});
   return definition;
 }
 

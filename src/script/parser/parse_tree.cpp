@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <new>
 
+#include "config/config_node.h"
 #include "script/interp/builtin.h"
 #include "script/parser/node_kinds.h"
 

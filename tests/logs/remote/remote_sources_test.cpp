@@ -1,6 +1,7 @@
 #include <filesystem>
 #include <optional>
 
+#include "config/config_node.h"
 #include "logs/compressed_files.h"
 #include "logs/log_source_fixture.h"
 #include "logs/remote/servers.h"

@@ -9,7 +9,8 @@ namespace {
 
 class OdbcResult : public SQLQueryResult {
  public:
-  explicit OdbcResult(OdbcConnection& connection) : connection(connection), row(connection.GetColumns().size()) {}
+  OdbcResult(OdbcConnection& connection, std::string_view server, std::string_view statement)
+      : connection(connection), server(server), statement(statement), row(connection.GetColumns().size()) {}
   ~OdbcResult() override { connection.EndQuery(); }
 
   size_t GetNumColumns() const override { return row.size(); }
@@ -39,13 +40,22 @@ class OdbcResult : public SQLQueryResult {
     for (size_t column = 0; column < row.size(); column++) row[column] = connection.ReadValue(column);
     return true;
   }
-  bool IsNull(size_t column) const override { return !row[column]; }
+  bool IsNull(size_t column) const override { return !GetCell(column); }
   std::string_view GetText(size_t column) const override {
-    return row[column] ? std::string_view(*row[column]) : std::string_view();
+    const std::optional<std::string>& cell = GetCell(column);
+    return cell ? std::string_view(*cell) : std::string_view();
   }
 
  private:
+  // Something else than the server may answer in its place.
+  const std::optional<std::string>& GetCell(size_t column) const {
+    if (column < row.size()) return row[column];
+    throw SQLStatementError(server, "Its answer lacks columns.", statement);
+  }
+
   OdbcConnection& connection;
+  const std::string server;
+  const std::string statement;
   std::vector<std::optional<std::string>> row;
 };
 
@@ -80,5 +90,5 @@ uint64_t OdbcSQLConnection::Run(std::string_view statement) {
 std::unique_ptr<SQLQueryResult> OdbcSQLConnection::Query(std::string_view statement) {
   Run(statement);
   if (connection.GetColumns().empty()) return nullptr;
-  return std::make_unique<OdbcResult>(connection);
+  return std::make_unique<OdbcResult>(connection, server.GetName(), statement);
 }
