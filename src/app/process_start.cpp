@@ -67,9 +67,9 @@ void EnterProgramDirectory(const std::filesystem::path& program) {
   if (getenv("KORVANE_KEEP_WD")) return;
   std::error_code ignored;
   if (program.has_parent_path()) std::filesystem::current_path(program.parent_path(), ignored);
-  // Started by its plain name, or through a link
+  // Started by its plain name, or through a link. In the folder of the source lies data, too, but without profiles.
   const std::filesystem::path directory = std::filesystem::path(GetExecutablePathname().c_str()).parent_path();
-  if (!std::filesystem::exists("LogAnalysisInfo", ignored) &&
+  if (!std::filesystem::exists("LogAnalysisInfo/profiles", ignored) &&
       std::filesystem::exists(directory / "LogAnalysisInfo", ignored)) {
     std::filesystem::current_path(directory, ignored);
   }

@@ -170,12 +170,27 @@ std::string FindProfileName(RunContext& ctx, std::string_view text) {
   throw Error("$lang_messages.ERROR_PROFILE_FILE_NAME", {profile->GetFilePath(), name});
 }
 
+// Pages show the labels of profiles, so people may know a profile by that alone.
+void CheckIsNoLabel(ConfigNode* profiles, const std::string& name) {
+  for (ConfigNode* profile : profiles->Subnodes()) {
+    std::string label;
+    try {
+      label = OptionText(profile, "label");
+    } catch (const Error&) {  // the file of another profile is damaged
+    }
+    if (!label.empty() && MakeLowercaseIdentifier(label) == name) {
+      throw Error("$lang_messages.ERROR_LABEL_OF_PROFILE", {label, profile->GetName()});
+    }
+  }
+}
+
 void ChooseProfile(RunContext& ctx, ConfigNode* option) {
   ProcessState& state = ctx.processState;
   std::string_view value = option->GetText();
   if (value.ends_with(".cfg")) value.remove_suffix(4);
   const std::string name = FindProfileName(ctx, value);
   option->SetStringValue(name);
+  if (!state.profiles->HasSubnode(name)) CheckIsNoLabel(state.profiles, name);
   state.profile = state.profiles->GetSubnodeByPath(name, IfMissing::Raise);
   if (!state.profile->HasSubnode("database.options.server"))
     throw Error("$lang_admin.general.profile_is_v7_profile_info", {name});

@@ -137,5 +137,6 @@ TEST_F(OptionsTest, ErrorsNameTheOptionAndHideSecrets) {
   EXPECT_THAT(Error({"-p"}), StartsWith("$lang_messages.ERROR_UNEXPECTED_END_OF_COMMAND_LINE"));
   EXPECT_EQ(Error({"a=1&b"}), "Invalid URL parameter: 'b'; missing =");
   EXPECT_THAT(Error({"-p", "nowhere"}), StartsWith("unknown profile 'nowhere'"));
+  EXPECT_THAT(Error({"-p", "X"}), StartsWith("$lang_messages.ERROR_LABEL_OF_PROFILE"));
   EXPECT_THAT(Error({"-p", "old"}), StartsWith("$lang_admin.general.profile_is_v7_profile_info"));
 }

@@ -103,6 +103,22 @@ TEST_F(HelpExamplesTest, FiltersAreUnderstood) {
   }
 }
 
+TEST_F(HelpExamplesTest, FunctionsRunOneAfterTheOther) {
+  const std::string list = ReadFile("docs/english/function_examples.cfg");
+  const std::regex example(" example = (\"([^\"\\\\]|\\\\.)*\")");
+  for (const std::string group : {"nodes", "texts", "files"}) {
+    const size_t start = list.find("\n  " + group + " = {");
+    const std::string text = list.substr(start, list.find("\n  }", start) - start);
+    std::string script;  // each example as it stands in a file of options
+    for (std::sregex_iterator found(text.begin(), text.end(), example), end; found != end; ++found) {
+      const std::string quoted = (*found)[1].str();
+      script += std::regex_replace(quoted.substr(1, quoted.size() - 2), std::regex("/tmp/"), directory) + ";\n";
+    }
+    WriteFile("actions/examples.cfg", "examples = { expression = \"" + script + "\" }\n");
+    EXPECT_EQ(Run({"-a", "examples"}).errors, "") << group;
+  }
+}
+
 TEST_F(HelpExamplesTest, LinksLeadToPages) {
   const std::regex link("documentation&amp;doc=([a-z_]+)|help_link\\('([a-z_]+)'");
   const std::string contents = ReadFile("docs/english/contents.cfg");
