@@ -6,12 +6,14 @@
 #include <sys/utsname.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <cinttypes>
 #include <climits>
 #include <cstdio>
 #include <cstring>
 #include <ctime>
+#include <fstream>
 
 uint64_t GetUsedMemoryBytes() {
   uint64_t total = 0, resident = 0;
@@ -20,6 +22,32 @@ uint64_t GetUsedMemoryBytes() {
     fclose(file);
   }
   return resident * static_cast<uint64_t>(sysconf(_SC_PAGESIZE));
+}
+
+// The limit that a file of the system's control groups names; "max", or no file, is none.
+static uint64_t ReadMemoryLimit(const std::string& path) {
+  uint64_t limit = UINT64_MAX;
+  if (FILE* file = fopen(path.c_str(), "re")) {
+    if (fscanf(file, "%" SCNu64, &limit) != 1) limit = UINT64_MAX;
+    fclose(file);
+  }
+  return limit;
+}
+
+uint64_t GetMemorySize() {
+  uint64_t size = static_cast<uint64_t>(sysconf(_SC_PHYS_PAGES)) * static_cast<uint64_t>(sysconf(_SC_PAGESIZE));
+  // Each line is "number:controllers:/path of the group". In a container the files at the top are those of its group.
+  std::ifstream groups("/proc/self/cgroup");
+  for (std::string line; std::getline(groups, line);) {
+    const size_t path = line.find('/');
+    if (path == line.npos) continue;
+    const bool isOlderKind = line.find(":memory:") != line.npos;
+    if (!isOlderKind && !line.starts_with("0::")) continue;
+    const std::string top = isOlderKind ? "/sys/fs/cgroup/memory" : "/sys/fs/cgroup";
+    const char* const file = isOlderKind ? "/memory.limit_in_bytes" : "/memory.max";
+    size = std::min({size, ReadMemoryLimit(top + file), ReadMemoryLimit(top + line.substr(path) + file)});
+  }
+  return size;
 }
 
 bool IsMemoryShort() {

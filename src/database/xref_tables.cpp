@@ -7,6 +7,7 @@
 
 #include "base/errors.h"
 #include "base/file_trees.h"
+#include "base/system_facts.h"
 #include "base/threads.h"
 #include "config/database_fields.h"
 #include "database/parallel_jobs.h"
@@ -411,7 +412,8 @@ std::vector<RowRange> DivideRows(RowRange all, rownum_t mostParts) {
 // Adds the totals of these rows of the main table.
 void AddRowsTo(LocalFileTable& mainTable, RowRange rows, const std::string& day, GrowingTables& tables,
                SpareTotals& spare) {
-  constexpr size_t mostMemory = 32 << 20;
+  // The less often totals are written, the fewer rows have the reports to read.
+  const size_t mostMemory = std::clamp<uint64_t>(GetMemorySize() / 32, 32 << 20, 128 << 20);
   const TableColumn* dayColumn = day.empty() ? nullptr : &mainTable.RequireColumn(day);
   const std::vector<RowRange> parts = DivideRows(rows, dayColumn ? 8 : 2);
   const size_t rowSize = mainTable.GetRowSize();

@@ -8,15 +8,18 @@
 
 namespace {
 
-constexpr rownum_t rowsOfPart = 64 * RowBlock::mostRows;  // for which a thread goes to get work
+constexpr rownum_t rowsOfPart = 64 * RowBlock::mostRows;  // for which a thread is worth its beginning
 constexpr rownum_t rowsOfRead = 4 * RowBlock::mostRows;   // are read from the file
 
 // Shows the rows to readers, each of which has a thread and gets some of them, in their order.
 template <class MakeReader>
 auto ScanSideBySide(LocalFileTable& table, const RowRanges& ranges, MakeReader makeReader) {
   const std::vector<RowRange> pieces = CutIntoParts(ranges, table.GetNumRows(), rowsOfPart);
+  rownum_t numRows = 0;
+  for (const RowRange& piece : pieces) numRows += piece.end - piece.first;
+  const size_t numReaders = std::clamp<size_t>(numRows / rowsOfPart, 1, GetThreadCount());
   std::vector<decltype(makeReader())> readers;
-  for (size_t i = 0; i < std::clamp<size_t>(pieces.size(), 1, GetThreadCount()); i++) readers.push_back(makeReader());
+  while (readers.size() < numReaders) readers.push_back(makeReader());
   std::atomic<size_t> nextPiece = 0;
   std::atomic<bool> isComplete = true;
   RunSideBySide(readers.size(), [&](size_t thread) {
