@@ -413,7 +413,7 @@ std::vector<RowRange> DivideRows(RowRange all, rownum_t mostParts) {
 void AddRowsTo(LocalFileTable& mainTable, RowRange rows, const std::string& day, GrowingTables& tables,
                SpareTotals& spare) {
   // The less often totals are written, the fewer rows have the reports to read.
-  const size_t mostMemory = std::clamp<uint64_t>(GetMemorySize() / 32, 32 << 20, 128 << 20);
+  static const size_t mostMemory = std::clamp<uint64_t>(GetMemorySize() / 32, 32 << 20, 128 << 20);
   const TableColumn* dayColumn = day.empty() ? nullptr : &mainTable.RequireColumn(day);
   const std::vector<RowRange> parts = DivideRows(rows, dayColumn ? 8 : 2);
   const size_t rowSize = mainTable.GetRowSize();

@@ -43,7 +43,7 @@ std::vector<sstring> FindProfiles(RunContext& ctx, std::string_view wildcard) {
     const std::string_view name = profile->GetName();
     if (name != "default_profile" && expression.Matches(name)) names.emplace_back(name);
   }
-  std::ranges::stable_partition(names, [&](const sstring& name) { return !IsMerged(profiles, name); });
+  std::stable_partition(names.begin(), names.end(), [&](const sstring& name) { return !IsMerged(profiles, name); });
   return names;
 }
 
