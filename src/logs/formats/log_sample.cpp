@@ -28,7 +28,8 @@ std::string ReadBeginning(LogDataReader& reader, LogSource& source, size_t lineC
     data.resize(known + blockSize);
     n = reader.Read(data.data() + known, blockSize);
     data.resize(known + n);
-    lineEnds += std::count(data.begin() + static_cast<ptrdiff_t>(known), data.end(), '\n');
+    data.resize(RemoveHoles(data.data(), known, known + n));
+    lineEnds = std::count(data.begin(), data.end(), '\n');
   }
   return data;
 }
