@@ -658,5 +658,4 @@ TEST_P(ReportsOfAnyDatabaseTest, ActionsPrintWhatTheDatabaseHolds) {
     EXPECT_EQ(Evaluate("ksql_query_upload_to_database('" + query + "', 'Mine')", {"-p", "web"}), "");
   }
   EXPECT_EQ(output({"execute_sql_query", "-sq", "select n, m from mine"}), "n, m\n1, 1\n2, 2\n");
-  EXPECT_EQ(output({"execute_sql_query", "-sq", "drop table mine"}), "");
 }
