@@ -377,6 +377,13 @@ TEST_F(RolesTest, SettingsOfTwoPeopleDoNotUndoEachOther) {
   EXPECT_THAT(chief.Post("/?dp=options&p=shop", "label=mine" + old).body,
               AllOf(HasSubstr("admin"), HasSubstr("[mine|")));
 
+  // A text that begins with a line feed in its file stays so as long as nobody changes it.
+  AddProfile("poem", "label = \"\\nOne\"");
+  const HttpResponse poem = administrator.Get("/?dp=options&p=poem");
+  EXPECT_THAT(poem.body, HasSubstr("[One|"));
+  administrator.Post("/?dp=options&p=poem", "label=One&log_DOT_processing_DOT_date_offset=5" + seen(poem));
+  EXPECT_THAT(ReadFile("profiles/poem.cfg"), AllOf(HasSubstr("label = \"\\nOne\""), HasSubstr("date_offset = \"5\"")));
+
   // Nothing else can be set.
   administrator.Post("/?dp=options&p=shop",
                      "database_DOT_options_DOT_server_DOT_type=evil&_DOT__DOT_mail_DOT_label=evil");
@@ -672,8 +679,9 @@ TEST_F(WebServerTest, GivesUpPagesThatTakeTooLong) {
   WriteFile("system.cfg", "system = { setup_done = true }");
   WriteFile("templates/hang.cfv", "{= int i; while (true) i = 1 =}");
   RunningServer server(logAnalysisInfo);
-  EXPECT_THAT(Browser(server.port).Get("/?dp=hang&d=2026").body,
-              AllOf(HasSubstr("takes too long"), HasSubstr("d=last7")));
+  const HttpResponse response = Browser(server.port).Get("/?dp=hang&d=2026");
+  EXPECT_EQ(response.status, 503);
+  EXPECT_THAT(response.body, AllOf(HasSubstr("takes too long"), HasSubstr("d=last7")));
 }
 
 TEST_F(WebServerTest, WhatKeepsItFromStartingIsSaidInOneLine) {
