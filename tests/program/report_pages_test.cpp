@@ -121,7 +121,6 @@ TEST_F(ReportPagesTest, ShowWhatTheAddressSays) {
   };
   for (const Case& c : cases)
     EXPECT_THAT(Page(std::string("/?dp=report&p=web") + c.address), HasSubstr(c.text)) << c.address;
-
 }
 
 TEST_F(ReportPagesTest, SayWhatIsWrongWithAnAddress) {
