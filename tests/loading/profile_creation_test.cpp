@@ -1,4 +1,3 @@
-#include "config/config_node.h"
 #include "loading/profiles/profile_creation.h"
 
 #include <fcntl.h>
@@ -10,6 +9,7 @@
 
 #include "base/errors.h"
 #include "config/cfg_writer.h"
+#include "config/config_node.h"
 #include "config/messages.h"
 #include "config/node_access.h"
 #include "config/profile.h"
@@ -185,7 +185,8 @@ TEST_F(ProfileCreation, RecreatedFromItsAnswers) {
 
   testing::internal::CaptureStdout();
   RecreateProfileAction(ctx);
-  EXPECT_THAT(testing::internal::GetCapturedStdout(), testing::HasSubstr(": log.format.date_format (mmdd)\n"));
+  EXPECT_THAT(testing::internal::GetCapturedStdout(),
+              testing::MatchesRegex(".*site.* log.format.date_format \\(mmdd\\).*\n"));
   EXPECT_STREQ(GetNodeString(state.profile, "label"), "My site");
   EXPECT_STREQ(GetNodeString(state.profile, "log.processing.date_offset"), "2");
   filters = state.profile->GetSubnodeByPath("log.filters");
