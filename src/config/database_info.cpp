@@ -7,10 +7,10 @@
 #include "base/files.h"
 #include "base/hexadecimal.h"
 #include "base/split_string.h"
+#include "config/cfg_reader.h"
 #include "config/cfg_writer.h"
 #include "config/config_node.h"
 #include "config/node_access.h"
-#include "config/node_files.h"
 #include "config/permissions.h"
 #include "config/profile.h"
 
@@ -52,6 +52,17 @@ void NoteNewSubnodes(ConfigNode* current, ConfigNode* stored, const char* part, 
   }
 }
 
+// A power failure can leave it empty.
+void ReadDatabaseFile(ConfigNode* node, const sstring& path, CfgKind kind) {
+  const std::string text = ReadWholeFile(path);
+  try {
+    ParseConfigText(node, text, path, kind);
+    if (!text.empty()) return;
+  } catch (const Error&) {
+  }
+  throw Error("$lang_messages.ERROR_DATABASE_FILE_DAMAGED", {path});
+}
+
 }  // namespace
 
 std::string GetProcessedFileKey(const sstring& pathname) {
@@ -90,7 +101,7 @@ void DatabaseInfo::Read() {
   if (!FileExists(path)) return;
   const std::string identity = GetFileIdentity({path});
   try {
-    ReadConfigFile(node->get(), path);
+    ReadDatabaseFile(node->get(), path, CfgKind::Text);
   } catch (...) {
     node.reset();  // the file is tried again, and never written over
     throw;
@@ -155,7 +166,7 @@ void DatabaseInfo::LoadConfigSnapshot() {
   const sstring path = profile.GetMainDirectory() + "config";
   if (!FileExists(path)) return;
   OwnedNode snapshot(NewNode(profile.GetContext(), nullptr, "config"));
-  ReadConfigFile(snapshot.get(), path, CfgKind::AnyName);
+  ReadDatabaseFile(snapshot.get(), path, CfgKind::AnyName);
   ConfigNode* current = profile.GetNode();
   const bool hadChanges = current->IsModified();
   auto find = [&](ConfigNode* node, const char* group) { return node->GetSubnodeByPath(group, IfMissing::Create); };
