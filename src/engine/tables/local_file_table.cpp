@@ -70,9 +70,10 @@ std::unique_ptr<LocalFileTable> NewLocalFileTable(DatabaseFiles& database, Table
   return table;
 }
 
-// A power failure can leave it empty.
+// A power failure can leave nothing of it, or zeros in it.
 static TableSchema ReadHeader(std::string_view name, const std::string& path) {
   const std::string header = ReadFileIfExists(path).value_or("");
+  if (Contains(header, '\0')) Table::RaiseDamaged(name);
   try {
     return ReadTableSchema(header, path);
   } catch (const Error& error) {
