@@ -3,12 +3,14 @@
 #include <algorithm>
 #include <charconv>
 #include <cmath>
+#include <cstdio>
 #include <ctime>
 #include <type_traits>
 #include <utility>
 
 #include "base/dates.h"
 #include "base/errors.h"
+#include "base/regexp.h"
 #include "base/split_string.h"
 #include "base/sstring.h"
 #include "config/database_fields.h"
@@ -24,6 +26,13 @@ namespace {
 
 constexpr int secondsPerDay = 86'400;
 
+// Logs have no dates before 1970, but a filter may name one.
+int64_t GetSecondsSince1970(std::string_view date) {
+  const DateTimeParts parts = ParseDateTimeString(date);
+  return DateToDays(parts.year, parts.month, parts.day) * secondsPerDay + parts.hour * 3600 + parts.minute * 60 +
+         parts.second;
+}
+
 // The item "05/Mar/2024 14:__:__" for "05/Mar/2024 14": a date or time may leave out what is finer, and a month or year
 // is also written as reports show it, "Mar/2024". Nothing for what is no date, such as 31/Feb/2024.
 std::string FindDateItem(std::string_view text) {
@@ -34,20 +43,20 @@ std::string FindDateItem(std::string_view text) {
   if (typed.size() < blanks.size()) typed += blanks.substr(typed.size());
   // The same time in full, cut at each level from the year down: one of these is the text.
   constexpr std::pair<size_t, size_t> levels[] = {{7, 4}, {3, 3}, {0, 2}, {12, 2}, {15, 2}, {18, 2}};
-  // Its clock is written apart: one second of 2038 is no time for FormatLogDateTime.
-  const int64_t time = ParseDateTimeToEpoch(typed);
-  std::string whole(FormatLogDateTime(time - time % secondsPerDay));
-  whole.replace(12, 8, FormatSecondsAsClock(time % secondsPerDay));
+  const DateTimeParts parts = SecondsToParts(GetSecondsSince1970(typed));
+  char whole[40];
+  snprintf(whole, sizeof whole, "%02d/%s/%04d %02d:%02d:%02d", parts.day, GetMonthAbbreviation(parts.month), parts.year,
+           parts.hour, parts.minute, parts.second);
   std::string item(blanks);
   for (auto [start, length] : levels) {
-    item.replace(start, length, whole, start, length);
+    item.replace(start, length, whole + start, length);
     if (EqualsIgnoreCase(item, typed)) return item;
   }
   return "";
 }
 
 TimeRange GetTimeOfItem(const std::string& dateItem) {
-  const int64_t first = ParseDateTimeToEpoch(dateItem);
+  const int64_t first = GetSecondsSince1970(dateItem);
   return {first, first + GetDateBucketSeconds(dateItem) - 1};
 }
 
@@ -239,6 +248,7 @@ class FilterReader {
 
   FilterCondition MakePattern(Kind kind, int field, std::string pattern) const {
     RequireItems(field);
+    if (kind == Kind::MatchesRegexp) CompileRegexp(pattern, false);  // raises when it is none
     return {.kind = kind, .field = field, .text = std::move(pattern), .names = names};
   }
 

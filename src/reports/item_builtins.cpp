@@ -6,6 +6,7 @@
 #include "config/config_node.h"
 #include "config/display_format.h"
 #include "config/log_fields.h"
+#include "config/messages.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "config/web_text.h"
@@ -47,6 +48,18 @@ Value DisplayStatisticsFilters(Call& call) {
   const FilterCondition condition = ParseStatisticsFilter(profile, filter, GetCurrentView(ctx).now);
   if (call.Text(1).empty()) return DescribeOtherFilters(profile, condition);
   return DescribeFieldFilter(profile, condition, FieldArgument(call, 1));
+}
+
+// Whether the text can be a filter of the current profile; "volatile.error_message" says why not.
+Value CheckReportFilter(Call& call) {
+  RunContext& ctx = call.ctx;
+  try {
+    ParseStatisticsFilter(GetCurrentProfile(ctx), call.Text(0), GetCurrentView(ctx).now);
+    return true;
+  } catch (const Error& error) {
+    SetMessageParameter(ctx, "error_message", GetErrorText(ctx, error));
+    return false;
+  }
 }
 
 // Also for a time that a filter of the field with date and time may name.
@@ -189,6 +202,7 @@ Value GetUniques(Call& call) {
 const BuiltinFamily itemBuiltins{
     {"display_field_value", DisplayFieldValue},
     {"display_statistics_filters", DisplayStatisticsFilters},
+    {"check_report_filter", CheckReportFilter},
     {"has_item", HasItem},
     {"find_item", ReadTables<FindItem>},
     {"spell_like_items", ReadTables<SpellLikeItems>},

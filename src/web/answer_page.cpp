@@ -144,7 +144,9 @@ void ShowPage(RunContext& ctx, const PageRequest& request, AddressFields form) {
   if (changesSettings && IsProfileName(profile)) LockSettings(ctx, profile);
   if (!profile.empty()) ChooseProfile(ctx, profile);
   if (changesSettings && state.profile) ApplySettings(ctx, form, rules.settings);
-  DisplayCgiPage(ctx, request.pageInstead.empty() ? page : request.pageInstead);
+  if (request.pageInstead.empty()) return DisplayCgiPage(ctx, page);
+  SetNodeInt(state.volatileNode, "status", 503);  // a program that asked for a file must not take this for it
+  DisplayCgiPage(ctx, request.pageInstead);
 }
 
 // Begins a run as on the command line, and tells its scripts what the address and the form say.

@@ -40,3 +40,11 @@ std::string GetAuthSessionCookieName(int port) {
 std::string_view GetSessionCookie(const PageRequest& request) {
   return GetCookie(request.http, GetAuthSessionCookieName(request.port));
 }
+
+std::string GetBrowserMarkCookieName(int port) {
+  return "kv_known_" + std::to_string(port);
+}
+
+std::string_view GetBrowserMark(const PageRequest& request) {
+  return GetCookie(request.http, GetBrowserMarkCookieName(request.port));
+}

@@ -18,3 +18,7 @@ void SetCookie(RunContext& ctx, const std::string& name, const std::string& valu
 // The cookie that holds the id of a login session. Servers on other ports of the machine have others.
 std::string GetAuthSessionCookieName(int port);
 std::string_view GetSessionCookie(const PageRequest& request);
+
+// The cookie by which a user is known before he signs in: see sign_in_guard.h.
+std::string GetBrowserMarkCookieName(int port);
+std::string_view GetBrowserMark(const PageRequest& request);

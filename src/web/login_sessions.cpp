@@ -23,6 +23,7 @@
 #include "config/rights.h"
 #include "web/cookies.h"
 #include "web/outside_passwords.h"
+#include "web/sign_in_guard.h"
 #include "web/users.h"
 #include "web/web_state.h"
 
@@ -96,7 +97,9 @@ void StartLoginSession(RunContext& ctx, ConfigNode* user, std::string_view passw
     file.Finish();
   });
   SetEnd(GetPath(id), time(nullptr) + lifetime);
-  SetCookie(ctx, GetAuthSessionCookieName(ctx.State<WebState>().request->port), id, isLasting ? lifetime : 0);
+  const int port = ctx.State<WebState>().request->port;
+  SetCookie(ctx, GetAuthSessionCookieName(port), id, isLasting ? lifetime : 0);
+  SetCookie(ctx, GetBrowserMarkCookieName(port), MakeBrowserMark(OptionText(user, "username")), signInMemory);
   ctx.State<WebState>().answer.session = id;
 }
 

@@ -27,7 +27,8 @@ constexpr auto longestWriting = 1h;
 constexpr auto longestPause = 30s;
 constexpr size_t mostSessions = 10'000;
 constexpr size_t mostSignIns = 2;
-constexpr const char* userMark = "user ";  // begins the name of an asker who has signed in
+constexpr const char* userMark = "user ";        // begins the name of an asker who has signed in
+constexpr const char* browserMark = "browser ";  // ... of one who has done so before
 
 bool IsUser(const std::string& asker) {
   return asker.starts_with(userMark);
@@ -159,7 +160,7 @@ void PageWorkers::HandleEnd(Worker& worker) {
 
 // Each visitor may have as many requests in the queue as there are places left: one who sends thousands takes half of
 // it, and there is always room for somebody else. Strangers never take the places of users, nor of those who are about
-// to sign in where users are.
+// to sign in where users are, or where they have done so before.
 bool PageWorkers::Add(uint64_t client, PageRequest request) {
   auto job = std::make_unique<Job>(Job{client, std::move(request)});
   job->asker = GetAsker(job->request);
@@ -175,13 +176,15 @@ bool PageWorkers::Add(uint64_t client, PageRequest request) {
 }
 
 bool PageWorkers::IsKnown(const std::string& asker) const {
-  return IsUser(asker) || networksOfUsers.contains(asker);
+  return IsUser(asker) || asker.starts_with(browserMark) || networksOfUsers.contains(asker);
 }
 
 // One visitor with many windows must not keep the others waiting.
 std::string PageWorkers::GetAsker(const PageRequest& request) const {
   const auto user = usersOfSessions.find(std::string(GetSessionCookie(request)));
-  return user == usersOfSessions.end() ? GetNetwork(request.clientAddress) : userMark + user->second;
+  if (user != usersOfSessions.end()) return userMark + user->second;
+  const std::string mark(GetBrowserMark(request));
+  return IsBrowserMark(mark) ? browserMark + mark : GetNetwork(request.clientAddress);
 }
 
 bool PageWorkers::HasHisShare(const std::string& asker) const {

@@ -18,9 +18,13 @@ namespace {
 
 constexpr const char* seenField = "seen";
 
+// In files, texts of several lines begin on a line of their own. A form shows them without that line feed, and as long
+// as nobody changes such a text, it stays in the file.
 std::string GetValue(RunContext& ctx, std::string_view path) {
   ConfigNode* option = ctx.processState.profile->GetSubnodeByPath(path);
-  return std::string(option ? option->GetText() : "");
+  std::string_view value = option ? option->GetText() : "";
+  if (value.starts_with('\n')) value.remove_prefix(1);
+  return std::string(value);
 }
 
 // Tells whether a value is still the one that the form was made with, without repeating it there.

@@ -135,7 +135,9 @@ bool Authenticate(RunContext& ctx, bool isUse) {
 bool CheckUserPassword(RunContext& ctx, std::string_view username, std::string_view password, int& wait) {
   const WebState& web = ctx.State<WebState>();
   const std::string network = GetNetwork(web.request->clientAddress);
-  wait = web.guard->Begin(username, !web.answer.user.empty() || HasSignedInFrom(network, username));
+  const bool isKnown = !web.answer.user.empty() || HasSignedInFrom(network, username) ||
+                       EqualInConstantTime(GetBrowserMark(*web.request), MakeBrowserMark(username));
+  wait = web.guard->Begin(username, isKnown);
   if (wait != 0) return false;
   bool isRight;
   if (HasOutsidePasswords(ctx)) {

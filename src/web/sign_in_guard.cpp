@@ -8,6 +8,7 @@
 #include <functional>
 
 #include "base/descriptor.h"
+#include "base/digests.h"
 #include "base/directories.h"
 #include "base/file_lock.h"
 #include "base/system_facts.h"
@@ -23,8 +24,6 @@ constexpr int freeForAddress = 50;  // many people may share one
 constexpr int longestWait = 60;
 constexpr auto memory = 1min;  // of each failure
 constexpr size_t mostVisitors = 100'000;
-
-constexpr int64_t signInMemory = 90 * 86'400;
 
 constexpr size_t places = 32;
 constexpr int wrongPasswordSeconds = 2;
@@ -47,6 +46,19 @@ void NoteSignInFrom(const std::string& network, std::string_view username) {
   const Descriptor file(open(path.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, 0600));
   const timespec times[] = {{.tv_sec = 0, .tv_nsec = UTIME_OMIT}, {.tv_sec = time(nullptr) + signInMemory}};
   if (file.IsOpen()) futimens(file.Get(), times);
+}
+
+// The user, and a proof that this installation has written it.
+static std::string CompleteBrowserMark(const std::string& user) {
+  return user + SignText("browser " + user);
+}
+
+std::string MakeBrowserMark(std::string_view username) {
+  return CompleteBrowserMark(SignText("user " + std::string(username)));
+}
+
+bool IsBrowserMark(std::string_view mark) {
+  return !mark.empty() && EqualInConstantTime(mark, CompleteBrowserMark(std::string(mark.substr(0, mark.size() / 2))));
 }
 
 int FailedSignIns::GetWaitOf(const Visitors& visitors, const std::string& visitor, int free, Clock::time_point now) {

@@ -8,9 +8,18 @@
 
 class FileLock;
 
-// Whether the user has signed in from the network, as GetNetwork gives it, within the last three months.
+// A user who has signed in does not wait among strangers when he does so again, however many of them guess passwords.
+// That holds for so many seconds:
+inline constexpr int64_t signInMemory = 90 * 86'400;
+
+// In the same network, as GetNetwork gives it.
 bool HasSignedInFrom(const std::string& network, std::string_view username);
 void NoteSignInFrom(const std::string& network, std::string_view username);
+
+// In the same browser, wherever it is. Only this installation can make the mark that the browser keeps, or tell whose
+// it is.
+std::string MakeBrowserMark(std::string_view username);
+bool IsBrowserMark(std::string_view mark);  // of any user
 
 // Keeps people from guessing passwords. Whoever checks one asks here first.
 class SignInGuard {

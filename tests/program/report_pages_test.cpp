@@ -121,10 +121,32 @@ TEST_F(ReportPagesTest, ShowWhatTheAddressSays) {
   };
   for (const Case& c : cases)
     EXPECT_THAT(Page(std::string("/?dp=report&p=web") + c.address), HasSubstr(c.text)) << c.address;
+}
 
-  const HttpResponse wrong = browser->Get("/?dp=report&p=web&f=gone~in~a&f=page~in~/docs/");
-  EXPECT_EQ(wrong.status, 400);
-  EXPECT_THAT(wrong.body, HasSubstr("f=page~in~/docs/\">Show the report without this filter"));
+TEST_F(ReportPagesTest, SayWhatIsWrongWithAnAddress) {
+  const struct {
+    const char* address;
+    int status;
+    const char* text;
+  } cases[] = {
+      {"/?dp=report&p=web&f=gone~in~a&f=page~in~/docs/", 400, "~in~/docs/\">Show the report without this filter"},
+      {"/?dp=report&p=web&f=page~re~(a", 400, "(a&#39; is not a valid regular expression"},
+      {"/?dp=report&p=web&f=date_time~in~05/Mar/1960", 200, "No data with these filters"},
+      {"/?dp=report&p=web&r=page&n=gone", 400, "This profile has no field gone"},
+      {"/?dp=report&p=web&r=log_entries&c=page&c=label.x", 400, "This profile has no field label.x"},
+      {"/?dp=report&p=web&r=log_entries&at=99999999999999999999", 200, "/docs/a.html"},
+      {"/?dp=report&p=web&r=calendar&in=/docs/", 400, "no list that one could go into"},
+      {"/?dp=report&p=web&r=gone", 404, "This profile has no report gone"},
+      {"/?dp=report", 400, "names no profile"},
+      {"/?dp=graph&p=web", 400, "not that of a picture"},
+      {"/?dp=progress&task=one", 404, "There is no task one"},
+      {"/?dp=alert", 404, "went wrong"},
+  };
+  for (const auto& c : cases) {
+    const HttpResponse response = browser->Get(c.address);
+    EXPECT_EQ(response.status, c.status) << c.address;
+    EXPECT_THAT(response.body, HasSubstr(c.text)) << c.address;
+  }
 }
 
 // It needs no more than one file, and that one may be half translated. Browsers keep pictures: another writing of

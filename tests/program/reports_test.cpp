@@ -622,6 +622,7 @@ TEST_P(ReportsOfAnyDatabaseTest, AveragesAreOfEntriesThatHaveAValue) {
   EXPECT_THAT(Output({"-v", "0", "-p", "web", "-a", "print_values"}),
               AllOf(HasSubstr("visitors: 1\ntime_taken: 0s.300\n"), Not(HasSubstr("count"))));
   EXPECT_THAT(Ask("log_entries", ""), AllOf(HasSubstr("(IP address)  \n"), HasSubstr("(IP address) 0 \n")));
+  EXPECT_THAT(ExportTable("log_entries"), HasSubstr(",Time taken")) << "a single one is no average";
 }
 
 TEST_P(ReportsOfAnyDatabaseTest, ActionsPrintWhatTheDatabaseHolds) {

@@ -169,10 +169,12 @@ HttpResponse Browser::Ask(const std::string& method, const std::string& target, 
   connection.Send(request + "\r\n" + body);
   HttpResponse response = connection.Receive();
 
-  const std::string cookie = response.Header("Set-Cookie");
-  const size_t equals = cookie.find('=');
-  if (equals != cookie.npos) {
-    cookies[cookie.substr(0, equals)] = cookie.substr(equals + 1, cookie.find(';') - equals - 1);
+  const std::string mark = "\r\nSet-Cookie: ";
+  for (size_t at = 0; (at = response.head.find(mark, at)) != std::string::npos;) {
+    at += mark.size();
+    const size_t equals = response.head.find('=', at);
+    const size_t end = response.head.find(';', equals);
+    cookies[response.head.substr(at, equals - at)] = response.head.substr(equals + 1, end - equals - 1);
   }
   for (const auto& [name, value] : {std::pair("k", &key), std::pair("cgionly_key", &signInKey)}) {
     const std::string field = "name=\"" + std::string(name) + "\" value=\"";

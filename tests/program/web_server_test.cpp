@@ -377,6 +377,13 @@ TEST_F(RolesTest, SettingsOfTwoPeopleDoNotUndoEachOther) {
   EXPECT_THAT(chief.Post("/?dp=options&p=shop", "label=mine" + old).body,
               AllOf(HasSubstr("admin"), HasSubstr("[mine|")));
 
+  // A text that begins with a line feed in its file stays so as long as nobody changes it.
+  AddProfile("poem", "label = \"\\nOne\"");
+  const HttpResponse poem = administrator.Get("/?dp=options&p=poem");
+  EXPECT_THAT(poem.body, HasSubstr("[One|"));
+  administrator.Post("/?dp=options&p=poem", "label=One&log_DOT_processing_DOT_date_offset=5" + seen(poem));
+  EXPECT_THAT(ReadFile("profiles/poem.cfg"), AllOf(HasSubstr("label = \"\\nOne\""), HasSubstr("date_offset = \"5\"")));
+
   // Nothing else can be set.
   administrator.Post("/?dp=options&p=shop",
                      "database_DOT_options_DOT_server_DOT_type=evil&_DOT__DOT_mail_DOT_label=evil");
@@ -413,24 +420,29 @@ TEST_F(RolesTest, GuessingIsSlowedDown) {
   EXPECT_EQ(guesser.Post("/", guess + "top-secret", false).status, 303);
 }
 
-// A build that lasts until the test ends it: the log comes through a pipe.
-// More than wait at once, with names that nobody has.
-TEST_F(RolesTest, StrangersKeepNobodyWaiting) {
+// More than wait at once, with names that nobody has. `from` gives each one's address.
+std::vector<std::unique_ptr<HttpConnection>> SendGuesses(uint16_t port, std::string (*from)(int)) {
   rlimit files = {};
   getrlimit(RLIMIT_NOFILE, &files);
   files.rlim_cur = files.rlim_max;
   setrlimit(RLIMIT_NOFILE, &files);
-  Browser form(server.port);
+  Browser form(port);
   form.Get("/");
   const std::string cookie = form.cookies.begin()->first + "=" + form.cookies.begin()->second;
   std::vector<std::unique_ptr<HttpConnection>> strangers;
   for (int i = 0; i < 1'200; i++) {
     const std::string fields =
         "cgionly_authpassword=x&cgionly_key=" + form.signInKey + "&cgionly_authusername=nobody" + std::to_string(i);
-    strangers.push_back(std::make_unique<HttpConnection>(server.port));
-    strangers.back()->Send("POST / HTTP/1.1\r\nHost: x\r\nUser-Agent: " + std::string(20'000, 'x') + "\r\nCookie: " +
-                           cookie + "\r\nContent-Length: " + std::to_string(fields.size()) + "\r\n\r\n" + fields);
+    strangers.push_back(std::make_unique<HttpConnection>(port));
+    strangers.back()->Send("POST / HTTP/1.1\r\nHost: x\r\nX-Forwarded-For: " + from(i) +
+                           "\r\nUser-Agent: " + std::string(20'000, 'x') + "\r\nCookie: " + cookie +
+                           "\r\nContent-Length: " + std::to_string(fields.size()) + "\r\n\r\n" + fields);
   }
+  return strangers;
+}
+
+TEST_F(RolesTest, StrangersKeepNobodyWaiting) {
+  const auto strangers = SendGuesses(server.port, [](int) { return "127.0.0.1"s; });
   Browser office(server.port);  // at another address
   office.headers = "X-Forwarded-For: 10.1.2.3\r\n";
   office.SignIn("office", "pw");
@@ -444,6 +456,18 @@ TEST_F(RolesTest, StrangersKeepNobodyWaiting) {
   EXPECT_LT(ReadFile("WebServerAccessLog").size(), 1'200u * 3'000);
 }
 
+TEST_F(RolesTest, StrangersFromEverywhereKeepNoUserOut) {
+  Browser traveller(server.port);
+  traveller.SignIn("office", "pw");
+  traveller.cookies.erase("kv_authsessionid_" + std::to_string(server.port));
+  traveller.headers = "X-Forwarded-For: 172.16.0.1\r\n";  // nobody has signed in there before
+  const auto strangers =
+      SendGuesses(server.port, [](int i) { return "10.0." + std::to_string(i / 250) + "." + std::to_string(i % 250); });
+  traveller.SignIn("office", "pw");
+  EXPECT_THAT(traveller.Get("/").body, HasSubstr("p=shop"));
+}
+
+// A build that lasts until the test ends it: the log comes through a pipe.
 class BuildFromPageTest : public WebServerTest {
  protected:
   BuildFromPageTest() {
@@ -672,8 +696,9 @@ TEST_F(WebServerTest, GivesUpPagesThatTakeTooLong) {
   WriteFile("system.cfg", "system = { setup_done = true }");
   WriteFile("templates/hang.cfv", "{= int i; while (true) i = 1 =}");
   RunningServer server(logAnalysisInfo);
-  EXPECT_THAT(Browser(server.port).Get("/?dp=hang&d=2026").body,
-              AllOf(HasSubstr("takes too long"), HasSubstr("d=last7")));
+  const HttpResponse response = Browser(server.port).Get("/?dp=hang&d=2026");
+  EXPECT_EQ(response.status, 503);
+  EXPECT_THAT(response.body, AllOf(HasSubstr("takes too long"), HasSubstr("d=last7")));
 }
 
 TEST_F(WebServerTest, WhatKeepsItFromStartingIsSaidInOneLine) {

@@ -90,6 +90,8 @@ TEST_F(ReportFilterTest, LetsThroughWhatItsTextSays) {
       // Sums
       {"date_time < now() - 86400", "01234567"},
       {"date_time > '19/Jan/2038 03:14:07'", ""},
+      {"date_time >= '31/Dec/1969 14:30'", "0123456789"},
+      {"date_time < '31/Dec/1969' or date_time within '1960'", ""},
       {"date_time < now() - (26 * (3600 + 1 - 1))", "0123456"},
       {"hits > -1 + 4 / 2 and size >= '10'", "7"},
   };

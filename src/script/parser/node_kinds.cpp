@@ -170,6 +170,7 @@ static constinit NodeKind nodeKinds[] = {
     {"look_for_news", NodeKind::unnumbered, Fixed, {"profile_name"}},
     {"verify_database_server_connection", 212, Fixed, {"server"}},
     {"check_log_filter", NodeKind::unnumbered, Fixed, {"filter"}},
+    {"check_report_filter", NodeKind::unnumbered, Fixed, {"filter"}},
     {"build_database", 213, Fixed, {"profile_name", "report_id"}},
     {"update_database", 214, Fixed, {"profile_name", "report_id"}},
     {"remove_database_data", NodeKind::unnumbered, Fixed, {"profile_name", "filters"}},
