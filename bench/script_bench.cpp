@@ -1,5 +1,6 @@
 #include <benchmark/benchmark.h>
 
+#include "config/config_node.h"
 #include "config/node_access.h"
 #include "context.h"
 #include "script/interp/evaluate.h"

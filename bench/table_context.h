@@ -5,6 +5,7 @@
 #include <utility>
 #include <vector>
 
+#include "config/config_node.h"
 #include "config/database_info.h"
 #include "config/node_access.h"
 #include "config/profile.h"

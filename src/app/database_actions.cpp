@@ -179,20 +179,18 @@ bool WantsItemTexts(RunContext& ctx) {
   return OptionBool(ctx.processState.commandLine, "resolve_sql_itemnums", false);
 }
 
-void PrintServerAnswer(SQLDatabase& database, const std::string& query) {
-  const auto result = QueryServer(database, query);
-  if (!result) return;
-  const size_t numColumns = result->GetNumColumns();
+void PrintServerAnswer(SQLDatabase& database, SQLQueryResult& answer) {
+  const size_t numColumns = answer.GetNumColumns();
   std::vector<int> itemFields(numColumns, -1);  // of columns whose numbers are to be shown as texts
   for (size_t i = 0; WantsItemTexts(database.GetContext()) && i < numColumns; i++) {
-    itemFields[i] = FindItemField(database, *result, i);
+    itemFields[i] = FindItemField(database, answer, i);
   }
-  PrintLine(numColumns, [&](size_t column) { return result->GetColumnName(column); });
-  while (result->FetchNextRow()) {
+  PrintLine(numColumns, [&](size_t column) { return answer.GetColumnName(column); });
+  while (answer.FetchNextRow()) {
     PrintLine(numColumns, [&](size_t column) -> std::string {
-      if (result->IsNull(column)) return "NULL";
-      if (itemFields[column] == -1) return std::string(result->GetText(column));
-      const auto item = static_cast<uint32_t>(result->GetInt(column));
+      if (answer.IsNull(column)) return "NULL";
+      if (itemFields[column] == -1) return std::string(answer.GetText(column));
+      const auto item = static_cast<uint32_t>(answer.GetInt(column));
       const char* text = database.GetItems(itemFields[column]).GetItemFromNum(item);
       return text ? text : "";
     });
@@ -207,7 +205,7 @@ void ExecuteSqlQueryAction(RunContext& ctx) {
     const auto print = [&](std::string_view line) { OutputStream() << line << '\n'; };
     if (std::unique_ptr<LocalFileTable> result = database.Query(query)) PrintRows(*result, print);
   } else if (database.IsOnServer()) {
-    PrintServerAnswer(database, query);
+    QueryServer(database, query, [&](SQLQueryResult& answer) { PrintServerAnswer(database, answer); });
   } else if (std::unique_ptr<LocalFileTable> result = database.Query(query)) {
     const bool areTableNames = KSQLQuery(query).queryType == KSQLQueryType::ShowTables;
     const ItemsAs itemsAs = WantsItemTexts(ctx) || areTableNames ? ItemsAs::Texts : ItemsAs::Numbers;

@@ -151,9 +151,13 @@ Date DateOf(int64_t seconds) {
 }
 
 // Any order of day, month and year, as long as a month of two digits comes before the day, or dots stand between them:
-// "31.12.1999", or nothing: "19991231". The year may be missing.
+// "31.12.1999", or nothing: "19991231", or "991231" in front of a time. The year may be missing.
 Date ReadAnyDate(LogText text) {
   constexpr int unknown = -1;
+  constexpr size_t shortDate = 6, latestColon = 9;
+  if (text.CountDigits(0) == shortDate && text[shortDate] == ' ' && text.text.find(':') <= latestColon)
+    return {CenturyOf(text.Number(0, 2)), text.Number(2, 2), text.Number(4, 2)};
+
   Date date;
   for (size_t i = 0; i < text.size() && (date.year == unknown || date.month == unknown || date.day == unknown);) {
     if (size_t digits = text.CountDigits(i)) {

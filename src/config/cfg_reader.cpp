@@ -103,6 +103,7 @@ class CfgReader {
           .With("token", words.ShownToken());
     }
     if (!words.Next()) throw Error("$lang_messages.ERROR_UNEXPECTED_END_OF_CONFIG");
+    if (words.Is("{")) return OpenGroup(group->GetDirectSubnode("value", IfMissing::Create));  // a node of this name
     SetValue(group, words.Token(), words.GetTextKind());
   }
 

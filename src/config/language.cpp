@@ -59,7 +59,7 @@ void SelectCurrentLanguage(RunContext& ctx) {
 
 void SetBuiltinScriptGlobals(RunContext& ctx, const sstring& requestHost, const sstring& userAgent) {
   ConfigNode* internal = ctx.processState.internal;
-  auto set = [&ctx, internal](const char* name, const sstring& value) {
+  auto set = [internal](const char* name, const sstring& value) {
     internal->GetSubnodeByPath(name, IfMissing::Create)->SetStringValue(value);
   };
   set("_VERSION", GetVersionString());

@@ -36,7 +36,7 @@ void ProcessState::SetUpRoot(RunContext& ctx) {
   root = NewNode(ctx, nullptr, "root");
   if (!root->HasSubnode("command_line")) RaiseMissingInstallation();
 
-  auto find = [&ctx, this](const char* path) { return root->GetSubnodeByPath(path, IfMissing::Raise); };
+  auto find = [this](const char* path) { return root->GetSubnodeByPath(path, IfMissing::Raise); };
   // Groups of this run, empty at first
   volatileNode = AddSubnode(root, "volatile");
   actionParameters = AddSubnode(root, "action_parameters");

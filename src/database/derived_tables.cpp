@@ -13,6 +13,7 @@
 #include "database/hierarchies.h"
 #include "database/main_table.h"
 #include "database/parallel_jobs.h"
+#include "database/server/table_copies.h"
 #include "database/session_table.h"
 #include "database/upkeep_mark.h"
 #include "database/upkeep_plan.h"
@@ -315,6 +316,11 @@ bool IsTableOfDatabase(SQLDatabase& database, const std::string& name) {
   }
   for (size_t i = 0; i < GetXrefGroupCount(database.GetProfile()); i++) {
     names.push_back(GetXrefTableName(GetXrefGroup(database.GetProfile(), i)));
+  }
+  if (database.IsOnServer()) {
+    const std::vector<std::string> there =
+        GetServerTableNames(database.GetProfile(), GetSQLServer(database.GetProfile()));
+    names.insert(names.end(), there.begin(), there.end());
   }
   return std::ranges::any_of(names, [&](const std::string& own) { return EqualsIgnoreCase(own, name); });
 }

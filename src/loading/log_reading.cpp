@@ -52,6 +52,19 @@ bool LogReading::IsRoundOver() {
   return source->IsSilent(silence);
 }
 
+// A hole at the end waits, too, for more of it may follow: some servers keep room behind the last line. The handler
+// does not see it, and need not know that what waits may become shorter.
+void LogReading::HandleWholeLines(LineHandler& handler, size_t size) {
+  constexpr size_t mostRoom = 64 << 10;
+  size = RemoveHoles(text.data(), waiting, size);
+  const size_t hole = CountHoleAtEnd({text.data(), size});
+  const size_t kept = std::min(hole, mostRoom);
+  waiting = handler.HandleText(text, size - hole, false);
+  text.resize(std::max(text.size(), waiting + kept));
+  std::fill_n(text.data() + waiting, kept, '@');
+  waiting += kept;
+}
+
 // Goes through the text of a log file. What a block begins and does not end waits for the next one.
 bool LogReading::ReadFile(LineHandler& handler, bool inRounds) {
   for (;;) {
@@ -64,16 +77,18 @@ bool LogReading::ReadFile(LineHandler& handler, bool inRounds) {
     bytes += n;
     bytesOfRound += n;
     if (const int64_t time = data.GetLatestTime(); time != latestTime) handler.SetLatestTime(latestTime = time);
-    waiting = handler.HandleText(text, waiting + n, false);
+    HandleWholeLines(handler, waiting + n);
     data.MarkProcessed(waiting);
     handler.ReachSafePoint();
   }
   // The last line of a file may lack its end.
+  const size_t hole = CountHoleAtEnd({text.data(), waiting});
+  waiting -= hole;
   if (waiting > 0 && data.LeavesLastLine()) {
     ctx.State<TaskState>().unfinishedLogLines++;
   } else if (waiting > 0) {
     handler.HandleText(text, waiting, true);
-    data.MarkProcessed(0);
+    data.MarkProcessed(hole);
   }
   waiting = 0;
   return true;

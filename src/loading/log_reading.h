@@ -33,6 +33,7 @@ class LogReading {
  private:
   // False when the file goes on in another round.
   bool ReadFile(LineHandler& handler, bool inRounds);
+  void HandleWholeLines(LineHandler& handler, size_t size);
   bool IsRoundOver();
   void BeginLogFile(LineHandler& handler, std::string_view skippedBeginning);
   LineCounts Read(LineHandler& handler, bool inRounds);

@@ -83,7 +83,7 @@ ParserPool::~ParserPool() {
 // A log may be cut into files of which only the first has headers.
 void ParserPool::BeginLogFile(std::string_view pathname, std::string_view skippedBeginning) {
   FinishWholeFile();
-  file = std::make_shared<ParsedFile>(std::string(pathname), 0, file ? file->headers : "");
+  file = std::make_shared<ParsedFile>(ParsedFile{std::string(pathname), 0, file ? file->headers : ""});
   waitingBytes = 0;
   if (mayHaveHeaders) NoteHeaders(skippedBeginning.substr(0, FindEndOfLines(skippedBeginning)));
 }
@@ -113,14 +113,14 @@ void ParserPool::FinishWholeFile() {
 void ParserPool::NoteHeaders(std::string_view lines) {
   std::string headers = AddHeaders(file->headers, lines, readsFormat);
   if (headers != file->headers) {
-    file = std::make_shared<ParsedFile>(file->pathname, file->latestTime, std::move(headers));
+    file = std::make_shared<ParsedFile>(ParsedFile{file->pathname, file->latestTime, std::move(headers)});
   }
 }
 
 // While the file is being written the time changes.
 void ParserPool::SetLatestTime(int64_t time) {
   if (const auto begun = std::exchange(wholeFile, nullptr); begun && begun->size > 0) AddBlock(begun);
-  file = std::make_shared<ParsedFile>(file->pathname, time, file->headers);
+  file = std::make_shared<ParsedFile>(ParsedFile{file->pathname, time, file->headers});
 }
 
 size_t ParserPool::HandleText(std::vector<char>& text, size_t size, bool last) {

@@ -15,7 +15,10 @@ LogEntriesAnswer::LogEntriesAnswer(SQLDatabase& database, ReportFields& fields, 
       element(element),
       entries{.filter = scope.filter, .countsEntries = true},
       entriesOfDays{.filter = scope.filter, .countsEntries = true} {
-  for (ReportColumn& column : columns) column.denominator = -1;  // a single entry has no average
+  for (ReportColumn& column : columns) {  // a single entry has no average
+    column.denominator = -1;
+    column.label = column.valueLabel;
+  }
   if (int dateTime = fields.fields.Numbers().dateTime; dateTime != -1) {
     auto days = std::make_shared<RowMap>(MapToStoredItems(fields.GetItems(dateTime), FieldItems::root));
     entriesOfDays.keys.push_back({dateTime, std::move(days)});

@@ -6,6 +6,7 @@
 #include "config/config_node.h"
 #include "config/database_fields.h"
 #include "config/labels.h"
+#include "config/messages.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "config/profile.h"
@@ -16,6 +17,12 @@ int FindField(Profile& profile, std::string_view name) {
   int field = profile.GetDatabaseFields().FindField(name);
   if (field < 0) throw Error("$lang_messages.ERROR_UNKNOWN_REPORT_FIELD", {name, profile.GetName()});
   return field;
+}
+
+// Languages other than English may want large letters for their nouns.
+std::string NameAverage(RunContext& ctx, const std::string& label) {
+  const bool isEnglish = OptionText(ctx.processState.root, "lang_stats.language_code") == "en";
+  return GetMessageText(ctx, "$lang_stats.field_labels.average_of", {isEnglish ? ToLowerASCII(label) : label});
 }
 
 std::vector<ReportColumn> ReadColumns(Profile& profile, ConfigNode* element) {
@@ -30,7 +37,7 @@ std::vector<ReportColumn> ReadColumns(Profile& profile, ConfigNode* element) {
       continue;
     }
     ReportColumn column = MakeReportColumn(profile, fieldName);
-    if (node->HasSubnode("label")) column.label = GetNodeLabel(node);
+    if (node->HasSubnode("label")) column.label = column.valueLabel = GetNodeLabel(node);
     column.levels = OptionInt(node, "subitems_level", 1);
     if (column.levels == 0) column.levels = 1;
     while (std::ranges::find(columns, column.name, &ReportColumn::name) != columns.end()) column.name += "_2";
@@ -116,13 +123,15 @@ ReportColumn MakeReportColumn(Profile& profile, std::string_view fieldName) {
   const DatabaseFieldNumbers& numbers = fields.Numbers();
   column.isTime =
       column.field == numbers.dateTime || column.field == numbers.dayOfWeek || column.field == numbers.hourOfDay;
-  column.label = GetNodeLabel(field.GetNode());
+  column.label = column.valueLabel = GetNodeLabel(field.GetNode());
   column.displayType = OptionText(field.GetNode(), "display_format_type");
   column.isItem = field.GetAggregation() == Aggregation::None;
   if (OptionText(field.GetNode(), "aggregation_method") == "average") {
     const std::string_view denominator = OptionText(field.GetNode(), "average_denominator_field");
     const bool isOfEntries = denominator.empty() && numbers.entries != -1;
     column.denominator = isOfEntries ? numbers.entries : FindField(profile, denominator);
+    const bool isOwnText = !OptionText(field.GetNode(), "label").starts_with('$');  // which says what its author wants
+    if (!isOwnText) column.label = NameAverage(profile.GetContext(), column.label);
   }
   // A count is that of the entries, whatever the field holds.
   const bool isCount = field.GetAggregation() == Aggregation::Count && numbers.entries != -1;

@@ -113,7 +113,7 @@ Value RunDatabaseQuery(Call& call) {
       database.Refresh();
       UpdateAllTables(database);
     }
-    if (const auto answer = QueryServer(database, statement)) result = MakeTableOfAnswer(database, *answer);
+    QueryServer(database, statement, [&](SQLQueryResult& answer) { result = MakeTableOfAnswer(database, answer); });
   }
   if (!result || result->GetNumRows() == 0) return {};
   result->SetDropOnClose(endsWithTable);
@@ -157,8 +157,8 @@ Value UploadQuery(Call& call) {
   const std::string name = ToLowerASCII(call.Text(1));
   if (!result) throw PlainError(std::string(call.Name()) + "() needs a query that gives rows");
   const std::vector<SQLColumn> columns = GetIntegerColumns(call, *result);
+  if (IsTableOfDatabase(database, name)) throw Error("$lang_messages.ERROR_TABLE_OF_DATABASE", {name});
   if (database.IsOnServer()) {
-    CheckServerStatement(database, "drop table " + database.ConnectToServer().GetTableName(name));
     const ServerTable table = {.name = name,
                                .columns = columns,
                                .isNew = true,
@@ -166,7 +166,6 @@ Value UploadQuery(Call& call) {
                                .send = [&](SQLTableLoader& loader, UploadProgress*) { SendIntegers(*result, loader); }};
     SendNewRows(database.ConnectToServer(), {table});
   } else {
-    if (IsTableOfDatabase(database, name)) throw Error("$lang_messages.ERROR_TABLE_OF_DATABASE", {name});
     const auto table = NewLocalFileTable(database.GetFiles(), result->GetSchema(), name);
     CopyIntegers(*result, *table);
     table->Close();

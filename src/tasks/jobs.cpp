@@ -58,8 +58,8 @@ sstring GetProfilePattern(const sstring& profile) {
 
 std::vector<sstring> GetProfilesOfAction(RunContext& ctx, ConfigNode* action) {
   const sstring profile = std::string(OptionText(action, "profile"));
-  const bool isPattern = action->FindSubnode("profile_is_pattern") != nullptr;
-  const sstring pattern = isPattern ? profile : GetProfilePattern(profile);
+  sstring pattern = GetProfilePattern(profile);
+  if (pattern.empty() && action->FindSubnode("profile_is_pattern")) pattern = profile;
   if (pattern.empty()) return {profile};
   ctx.processState.profiles->Unload();  // profiles may have been made since this process began
   return FindProfiles(ctx, pattern);

@@ -29,6 +29,7 @@ TEST_F(CfgTextTest, ReadsEveryForm) {
       notes ;
       empty = ""
       value = own
+      named = { value = { a = 1 } value = 2 }
       several = { { name = "first" } { name = 'it"s' } }
       escaped = "say \"hi\"\n\\."   sign = \#   joined = ab"c d"  brace = "{"
       "dotted.name" = 1
@@ -41,6 +42,12 @@ TEST_F(CfgTextTest, ReadsEveryForm) {
   } # options
   notes ; 
   empty = ""
+  named = {
+    value = "2"
+    "value" = {
+      a = "1"
+    }
+  } # named
   several = {
     {
       name = "first"

@@ -79,7 +79,7 @@ TEST_F(TotalsTest, AddUpTheRowsOfEachCombinationOfKeys) {
       group.floatSum += table->GetFloatCell(row, Float);
       group.distinct.insert(table->GetIntCell(row, Visitor));
     }
-    auto findPlain = [&](const Totals& of, size_t group) -> const PlainTotals& {
+    auto findPlain = [&, a = a, b = b](const Totals& of, size_t group) -> const PlainTotals& {
       return expected[{a > 0 ? of.GetKeyRow(group, 0) : 0, b > 0 ? of.GetKeyRow(group, 1) : 0}];
     };
     size_t found = 0;

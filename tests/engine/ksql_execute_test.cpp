@@ -81,6 +81,8 @@ TEST_F(KSQLExecuteTest, SelectsRows) {
       {"select sum(bytes), max(seconds), min(bytes), count(bytes), sum(seconds) from main_table",
        "6000000051 2 1 6 6.5|"},
       {"select sum(bytes), max(seconds), min(bytes), count(bytes) from main_table where 1=0", "0 NULL NULL 0|"},
+      {"select count(*), sum(bytes) as bytes from main_table", "6 6000000051|"},
+      {"select page, count(*) as n from main_table group by page order by n desc", "/b 3|/a 2|/c 1|"},
       {"select sum(*) from main_table", "21 0 6000000051 6.5 15 0|"},
 
       {"select page, sum(bytes) as bytes, count(page), count(distinct visitor) from main_table group by page",

@@ -1,4 +1,3 @@
-#include "config/config_node.h"
 #include "loading/profiles/profile_creation.h"
 
 #include <fcntl.h>
@@ -10,6 +9,7 @@
 
 #include "base/errors.h"
 #include "config/cfg_writer.h"
+#include "config/config_node.h"
 #include "config/messages.h"
 #include "config/node_access.h"
 #include "config/profile.h"
@@ -185,7 +185,8 @@ TEST_F(ProfileCreation, RecreatedFromItsAnswers) {
 
   testing::internal::CaptureStdout();
   RecreateProfileAction(ctx);
-  EXPECT_THAT(testing::internal::GetCapturedStdout(), testing::HasSubstr(": log.format.date_format (mmdd)\n"));
+  EXPECT_THAT(testing::internal::GetCapturedStdout(),
+              testing::MatchesRegex(".*site.* log.format.date_format \\(mmdd\\).*\n"));
   EXPECT_STREQ(GetNodeString(state.profile, "label"), "My site");
   EXPECT_STREQ(GetNodeString(state.profile, "log.processing.date_offset"), "2");
   filters = state.profile->GetSubnodeByPath("log.filters");
@@ -423,6 +424,8 @@ TEST_F(ProfileCreation, LinesThatBeginWithADate) {
       {"[26/Oct/2024:22:04:17 +0200] x", "26/Oct/2024 22:04:17", "x"},
       {"Oct 26, 2024 22:04:17 x", "26/Oct/2024 22:04:17", "x"},
       {"20241026 22:04:17 x", "26/Oct/2024 22:04:17", "x"},
+      {"241026  9:04:17 [Note] x", "26/Oct/2024 09:04:17", "[Note] x"},
+      {"241026 22:04:17\t    5 Connect\troot@localhost", "26/Oct/2024 22:04:17", "5 Connect\troot@localhost"},
       {"Apr-07-13 07:08:36 x", "07/Apr/2013 07:08:36", "x"},
       {"[INFO] 2024-10-26 22:04:17 x", "26/Oct/2024 22:04:17", "[INFO] x"},
       {"2024-10-26 22:04:17 GET /a", "26/Oct/2024 22:04:17", "GET /a"},

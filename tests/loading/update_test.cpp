@@ -19,3 +19,18 @@ TEST_F(LogRunTest, UpdatesKnowTheHeaderOfAFileThatHasGrown) {
   std::ofstream(directory + "a.log", std::ios::app) << "2,two\n";
   EXPECT_THAT(Run(ReadMode::New), ElementsAre("two 2"));
 }
+
+// A crash leaves NULs from the middle of a line on, and some servers keep room behind the last line.
+TEST_F(LogRunTest, HolesInALogCostNoLineBehindThem) {
+  SetUpProfile({{"log.fields.name.index", "1"},
+                {"log.fields.size.index", "2"},
+                {"database.fields.name.type", "string"},
+                {"database.fields.size.type", "string"}});
+  const std::string hole(5000, '\0'), largeHole(300'000, '\0');
+  const std::string before = "one 1\ntwo 2" + hole + "three 3\n" + hole + "four 4\nfi" + largeHole + "six 6\n";
+  directory.Write("a.log", before + hole);
+  EXPECT_THAT(Run(), ElementsAre("one 1", "two 2", "three 3", "four 4", "fi (empty)", "six 6"));
+  SaveSeenDataRecords(GetCurrentProfile(ctx));
+  directory.Write("a.log", before + "seven 7\n" + hole);
+  EXPECT_THAT(Run(ReadMode::New), ElementsAre("seven 7"));
+}

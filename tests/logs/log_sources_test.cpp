@@ -28,6 +28,7 @@ TEST_F(LogSourceTest, EverySourceGivesTheSameText) {
   directory.Write("plain.log", log);
   directory.Write("mark.log", "\xEF\xBB\xBF" + log);
   directory.Write("wide.log", ToUTF16(log));
+  directory.Write("wide_rest.log", ToUTF16(log).substr(2));
   directory.Write("not_really.gz", log);
   WriteGzip(directory + "a.GZ", {start, "", rest});
   std::ofstream(directory + "a.GZ", std::ios::app) << std::string(512, '\0');  // padding
@@ -35,7 +36,8 @@ TEST_F(LogSourceTest, EverySourceGivesTheSameText) {
   WriteZip(directory + "c.zip", {{"old/", ""}, {"old/log", log}});
   Set("log.source.0.command", "cat " + directory.Path() + "plain.log");
 
-  for (const char* name : {"plain.log", "mark.log", "wide.log", "not_really.gz", "a.GZ", "b.bz2", "c.zip", "command"}) {
+  for (const char* name :
+       {"plain.log", "mark.log", "wide.log", "wide_rest.log", "not_really.gz", "a.GZ", "b.bz2", "c.zip", "command"}) {
     Set("log.source.0.type", std::string_view(name) == "command" ? "command" : "local");
     SetPath(name);
     for (size_t blockSize : {1024, 4099, 1 << 20}) {

@@ -181,6 +181,16 @@ TEST_P(SQLServersTest, ATransactionCountsAllAtOnceOrNotAtAll) {
     if (isCommitted) connection->Commit();
   }
   EXPECT_EQ(count(), 2);
+
+  auto reader = Connect();
+  reader->BeginReading();
+  if (GetParam() == "odbc_mssql") {
+    reader->Run("delete from t");
+  } else {
+    EXPECT_THROW(reader->Run("delete from t"), SQLStatementError);
+  }
+  reader.reset();
+  EXPECT_EQ(count(), 2);
 }
 
 TEST_P(SQLServersTest, ErrorsTellWhatTheServerRefusesFromALostConnection) {

@@ -14,7 +14,7 @@ TEST(TextComparisons, AreFoundWhereAColumnHasNumbers) {
       {"select count(*) from mine, main_table m where m.host not like \"10.%\"", "host"},
       {"select sum(page = '/a') from main_table", "page"},
       {"select count(*) from main_table where lower(page) = '/a'", "page"},
-      {"delete from mine where page in (select page from main_table where host = '200')", "host"},
+      {"select 1 from mine where page in (select page from main_table where host = '200')", "host"},
       {"select 1 from mine union select 1 from main_table where page = '/a'", "page"},
       {"select 1 from main_table m where exists (select 1 from mine where m.page = '/a')", "page"},
 
@@ -22,7 +22,6 @@ TEST(TextComparisons, AreFoundWhereAColumnHasNumbers) {
       {"select count(*) from main_table m join pageitemnum i on i.itemnum = m.page where i.page = '/a'", ""},
       {"select count(*) from main_table where page in (select itemnum from pageitemnum where page = '/a')", ""},
       {"select 1 from main_table union select 1 from pageitemnum where page = '/a'", ""},
-      {"update mine set page = '/a'", ""},
       {"select '/a', page from main_table order by page desc limit 5", ""},
       {"select 1)) from main_table", ""},
   };

@@ -199,9 +199,8 @@ TEST_F(DatabaseServerTest, AnswersScripts) {
 
   AddAction("empty", "database_sql_query('truncate main_table', true, false)");
   AddAction("replace", "ksql_query_upload_to_database('select x.loadorder as n from main_table x', 'Sessions')");
-  for (const char* action : {"empty", "replace"}) {
-    EXPECT_THAT(GetError("web", action), HasSubstr("only the program changes it"));
-  }
+  EXPECT_THAT(GetError("web", "empty"), HasSubstr("can only read here"));
+  EXPECT_THAT(GetError("web", "replace"), HasSubstr("only the program changes it"));
   EXPECT_THAT(Run({"-p", "web", "-a", "esq", "-sq", "select count(*) from main_table where page = '/b'"}).errors,
               HasSubstr("Write: page in (select itemnum from pageitemnum where page = '...')"));
 }

@@ -110,18 +110,11 @@ TEST_P(DatabaseTest, StatementsLeaveItWhole) {
   WriteFile("logs/access.log", Line(1, "/", 10) + Line(2, "/a/", 20) + Line(3, "/b", 30));
   Output({"-p", "web", "-a", "build_database"});
   if (!isOwn) {
-    Query("create table mine select page from main_table");
-    Query("create view entries as select * from main_table");
-    Query("create view entries_of_mine as select * from entries");
     for (const char* statement :
-         {"delete m from main_table m join mine on mine.page = m.page", "/*! truncate main_table */",
-          "update test.pageitemnum set page = ''", "insert into sessions select * from sessions",
-          "drop view sessions_join", "drop database test", "delete from Entries", "update `entries_of_mine` set hits = 7"}) {
-      EXPECT_THAT(Run({"-p", "web", "-a", "esq", "-sq", statement}).errors, HasSubstr("only the program changes it"));
+         {"truncate main_table", "execute immediate concat('trunc', 'ate main', '_table')", "select 1 into @x"}) {
+      EXPECT_THAT(Run({"-p", "web", "-a", "esq", "-sq", statement}).errors, HasSubstr("can only read here"));
     }
-    Query("delete from mine where page in (select page from main_table where loadorder = 1)");
-    EXPECT_EQ(Query("select count(*) as n from mine"), "n\n2\n");
-    Query("drop view entries");
+    EXPECT_EQ(Query("select count(*) as n from main_table"), "n\n3\n");
     return;
   }
   for (const char* statement :

@@ -121,6 +121,24 @@ TEST_F(MailTest, AJobMailsAReportAndSaysThatItsUpdateFailed) {
   }
 }
 
+// A form that showed them wrongly would save them wrongly.
+TEST_F(MailTest, PagesUnderstandJobsThatWereWrittenByHand) {
+  WriteFile("schedule.cfg", R"(schedule = { hand = { month = * day = Monday hour = 07 minute = 7 actions = {
+    0 = { type = send_report_by_email profile = web options = { report_name = page recipients = "b@example.com" } }
+    1 = { type = send_report_by_email profile = web extra_options = "-rn page -to 'c@example.com, d@example.com'" }
+  } } })");
+  RunningServer webServer(logAnalysisInfo);
+  Browser browser(webServer.port);
+  browser.SetUp(ReadFile("SetupCode"));
+  EXPECT_THAT(browser.Get("/?dp=tasks").body,
+              AllOf(HasSubstr("Mondays at 07:07"), HasSubstr("Mail the report Pages of web to b@example.com, then"),
+                    HasSubstr("then mail the report Pages of web to c@example.com, d@example.com")));
+  EXPECT_THAT(browser.Get("/?dp=job&job=hand").body,
+              AllOf(HasSubstr("\"monday\" selected"), HasSubstr("\"7\" selected>07<"),
+                    HasSubstr("\"minute\" aria-label=\"Minute\"><option value=\"7\" selected>07<"),
+                    HasSubstr("value=\"b@example.com\""), HasSubstr("value=\"c@example.com, d@example.com\"")));
+}
+
 TEST_F(MailTest, TellsWhatHasFailedInAJob) {
   WriteFile("preferences.cfga", "preferences = { email = { smtp_server = \"" + server.GetPlace() + "\" } }");
   const std::string option = "actions_email_address = \"";

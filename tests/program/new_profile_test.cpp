@@ -106,7 +106,11 @@ TEST_F(NewProfileTest, WhatProgramsAskForIsNoPageView) {
   const std::string client = "10.0.0.1 - - [05/Mar/2024:04:05:06 +0000] ";
   const std::string answer = " HTTP/1.1\" 200 512 \"https://www.google.com/\" ";
   const std::string browser = "\"Mozilla/5.0 (X11; Linux x86_64; rv:121.0) Gecko/20100101 Firefox/121.0\"\n";
-  const std::pair<const char*, std::string> logs[] = {
+  const struct {
+    const char* name;
+    std::string log;
+    const char* columns = "";
+  } logs[] = {
       {"combined", client + "\"HEAD /a" + answer + browser + client + "\"GET /robots.txt" + answer + browser + client +
                        "\"GET /a" + answer + "\"Link checker (https://checker.example.com)\"\n" + client + "\"GET /a" +
                        answer + browser},
@@ -114,10 +118,12 @@ TEST_F(NewProfileTest, WhatProgramsAskForIsNoPageView) {
        "#Fields: date time c-ip cs-method cs-uri-stem\n2024-03-05 10:11:12 10.0.0.1 HEAD /a\n"
        "2024-03-05 10:11:12 10.0.0.1 GET /robots.txt\n2024-03-05 10:11:12 10.0.0.1 GET /a\n"},
       {"w3c_without_method", "#Fields: date time c-ip cs-uri\n2024-03-05 10:11:12 10.0.0.1 /a\n"},
+      {"custom", "10.0.0.1 [05/Mar/2024:04:05:06 +0000] /robots.txt\n10.0.0.1 [05/Mar/2024:04:05:06 +0000] /a\n",
+       "%h %t %U"},
   };
-  for (const auto& [name, log] : logs) {
+  for (const auto& [name, log, columns] : logs) {
     WriteFile(name, log);
-    Output({"-a", "new_profile", "-name", name, "-log", logAnalysisInfo + name});
+    Output({"-a", "new_profile", "-name", name, "-log", logAnalysisInfo + name, "-log_format_string", columns});
     Output({"-p", name, "-a", "build_database"});
     EXPECT_THAT(Output({"-p", name, "-a", "print_values"}), HasSubstr("page_views: 1\n")) << name;
   }

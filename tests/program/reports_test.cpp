@@ -620,6 +620,7 @@ TEST_P(ReportsOfAnyDatabaseTest, AveragesAreOfEntriesThatHaveAValue) {
   EXPECT_THAT(Output({"-v", "0", "-p", "web", "-a", "print_values"}),
               AllOf(HasSubstr("visitors: 1\ntime_taken: 0s.300\n"), Not(HasSubstr("count"))));
   EXPECT_THAT(Ask("log_entries", ""), AllOf(HasSubstr("(IP address)  \n"), HasSubstr("(IP address) 0 \n")));
+  EXPECT_THAT(ExportTable("log_entries"), HasSubstr(",Time taken")) << "a single one is no average";
 }
 
 TEST_P(ReportsOfAnyDatabaseTest, ActionsPrintWhatTheDatabaseHolds) {
@@ -657,5 +658,4 @@ TEST_P(ReportsOfAnyDatabaseTest, ActionsPrintWhatTheDatabaseHolds) {
     EXPECT_EQ(Evaluate("ksql_query_upload_to_database('" + query + "', 'Mine')", {"-p", "web"}), "");
   }
   EXPECT_EQ(output({"execute_sql_query", "-sq", "select n, m from mine"}), "n, m\n1, 1\n2, 2\n");
-  EXPECT_EQ(output({"execute_sql_query", "-sq", "drop table mine"}), "");
 }

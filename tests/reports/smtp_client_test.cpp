@@ -103,6 +103,7 @@ TEST_F(SmtpClientTest, WaitsOnlyOnceForAServerThatIsAway) {
     return std::ranges::count(output, '\n');
   };
   EXPECT_EQ(countPauses(1), 2);
+  installation.Write("IPC/MailServerAway-" + GetOwnAddress() + ":1", "0");  // since 1970
   EXPECT_EQ(countPauses(1), 0);
   EXPECT_EQ(countPauses(2), 2);
 }
@@ -114,6 +115,7 @@ TEST_F(SmtpClientTest, AJobGoesOnWhileItsMailsWait) {
   WaitingMails mails(ctx, pausesOfJob);
   EXPECT_EQ(Send(2525, "later1@example.com, c@example.com"), "no error");
   EXPECT_EQ(Send(2525, "later9@example.com, nobody@example.com"), "no error");
+  EXPECT_EQ(Send(2525, "later1@rude"), "no error");
   EXPECT_EQ(Send(1), "no error");
   testing::internal::CaptureStderr();
   EXPECT_EQ(Send(1), "no error");
@@ -126,9 +128,10 @@ TEST_F(SmtpClientTest, AJobGoesOnWhileItsMailsWait) {
   const std::string away = GetOwnAddress() + ":1";
   EXPECT_THAT(reasons, testing::UnorderedElementsAre(
                            AllOf(HasSubstr("refused nobody@example.com (550"), HasSubstr("later9@example.com (450")),
-                           HasSubstr(away), HasSubstr(away)));
+                           StartsWith("The mail may have arrived"), HasSubstr(away), HasSubstr(away)));
   EXPECT_EQ(mails.CountLateMails(), 1u);
-  EXPECT_EQ(server.Read(3, "mail['x-to']"), "later1@example.com");
+  EXPECT_EQ(server.CountMails(), 4) << "nobody gets a mail twice";
+  EXPECT_EQ(server.Read(3, "mail['x-to']") + server.Read(4, "mail['x-to']"), "later1@example.comlater1@rude");
   EXPECT_TRUE(std::filesystem::is_empty(installation + "WaitingMails"));
   EXPECT_THAT(installation.Read("TaskLog"),
               AllOf(HasSubstr("RESULT\tsend_late_mail"), HasSubstr("later9@example.com")));

@@ -9,6 +9,7 @@
 #
 # It keeps each mail as 1.eml, 2.eml ... in its directory, with who sent it to whom in front, and each attempt to sign in
 # as a line of the file "logins". Nobody@ is unknown to it, and who is called later2@ gets a mail at the third attempt.
+# When it has taken a mail for somebody on the host "rude", it hangs up without a word.
 #
 #   mail_server.py DIRECTORY ADDRESS [CERTIFICATE KEY]
 import asyncio
@@ -42,6 +43,8 @@ class Mails:
         head = f"X-From: {envelope.mail_from}\r\nX-To: {' '.join(envelope.rcpt_tos)}\r\n"
         with open(f"{self.count}.eml", "wb") as file:
             file.write(head.encode() + envelope.original_content)
+        if any(address.endswith("@rude") for address in envelope.rcpt_tos):
+            server.transport.abort()
         return "250 2.0.0 taken"
 
 

@@ -5,9 +5,9 @@
 #include "database/derived_tables.h"
 #include "database/main_table.h"
 #include "database/server/server_table.h"
-#include "database/server/server_tables.h"
 #include "database/server/table_copies.h"
 #include "engine/tables/temporary_tables.h"
+#include "net/sql/statement_words.h"
 #include "net/sql/text_comparisons.h"
 
 namespace {
@@ -34,8 +34,7 @@ ItemColumns GetItemColumnsOfSessions(SQLDatabase& database) {
 }
 
 // With items in its own tables this program finds the number of a text. A server would make a number of the text.
-void CheckTextComparisons(SQLDatabase& database, const std::string& statement) {
-  const SQLServer& server = database.ConnectToServer().GetServer();
+void CheckTextComparisons(SQLDatabase& database, const SQLServer& server, const std::string& statement) {
   const std::map<std::string, ItemColumns> tables = {
       {server.GetFullTableName("main_table"), GetItemColumnsOfEntries(database.GetFields(), server)},
       {server.GetFullTableName("sessions"), GetItemColumnsOfSessions(database)}};
@@ -85,15 +84,21 @@ void SetCell(LocalFileTable& table, rownum_t row, colnum_t col, const SQLQueryRe
 
 }  // namespace
 
-std::unique_ptr<SQLQueryResult> QueryServer(SQLDatabase& database, const std::string& statement) {
-  CheckServerStatement(database, statement);
-  CheckTextComparisons(database, statement);
-  return database.ConnectToServer().Query(statement);
+void QueryServer(SQLDatabase& database, const std::string& statement,
+                 const std::function<void(SQLQueryResult& answer)>& read) {
+  const SQLServer server = GetSQLServer(database.GetProfile());
+  if (!IsQuestion(server.type, statement)) throw Error("$lang_messages.ERROR_SQL_ONLY_READS");
+  CheckTextComparisons(database, server, statement);
+  const auto connection = SQLConnection::Connect(server, SQLConnection::ExistingDatabase);
+  connection->BeginReading();
+  const auto answer = connection->Query(statement);
+  if (!answer) throw Error("$lang_messages.ERROR_SQL_ONLY_READS");  // such as "select ... into"
+  read(*answer);
 }
 
 int FindItemField(SQLDatabase& database, const SQLQueryResult& answer, size_t column) {
   if (answer.GetColumnType(column) != SQLColumn::Int) return -1;  // those of items have their texts
-  const ItemColumns columns = GetItemColumnsOfEntries(database.GetFields(), database.ConnectToServer().GetServer());
+  const ItemColumns columns = GetItemColumnsOfEntries(database.GetFields(), GetSQLServer(database.GetProfile()));
   auto found = columns.find(ToLowerASCII(answer.GetColumnName(column)));
   return found == columns.end() ? -1 : found->second;
 }

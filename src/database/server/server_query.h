@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <string>
 
@@ -8,9 +9,10 @@ class SQLDatabase;
 class SQLQueryResult;
 
 // Runs a statement of a user on the server of the database, where it finds the tables of server_tables.h by their full
-// names. Null when it gives no rows. Raises when it would change one of these, or compares texts with the numbers that
-// stand there in their place.
-std::unique_ptr<SQLQueryResult> QueryServer(SQLDatabase& database, const std::string& statement);
+// names, and `read` on the answer. Raises when it does more than read, or compares texts with the numbers that stand
+// there in their place.
+void QueryServer(SQLDatabase& database, const std::string& statement,
+                 const std::function<void(SQLQueryResult& answer)>& read);
 
 // The field of the database whose items a column of the answer has by their numbers, as its name tells. -1 for others.
 int FindItemField(SQLDatabase& database, const SQLQueryResult& answer, size_t column);

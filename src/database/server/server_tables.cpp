@@ -1,7 +1,6 @@
 #include "database/server/server_tables.h"
 
 #include <algorithm>
-#include <map>
 #include <set>
 
 #include "base/errors.h"
@@ -19,7 +18,6 @@
 #include "database/server/table_copies.h"
 #include "database/server/upload_progress.h"
 #include "net/sql/sql_table_loader.h"
-#include "net/sql/statement_tables.h"
 #include "tasks/task_progress.h"
 
 namespace {
@@ -155,34 +153,6 @@ void DropUnneededTables(SQLDatabase& database) {
   database.GetProfile().GetDatabaseInfo().Write();
 }
 
-void RequireNoneOf(const std::set<std::string>& names, const std::set<std::string>& own) {
-  for (const std::string& name : names) {
-    if (own.contains(name)) throw Error("$lang_messages.ERROR_TABLE_ON_SERVER", {name});
-  }
-}
-
-// Adds the views of the server's database, each with the names that it reads.
-void ReadViews(SQLConnection& connection, std::map<std::string, std::set<std::string>>& parts) {
-  const SQLServerType type = connection.GetServer().type;
-  auto views = connection.Query(type == SQLServerType::Oracle
-                                    ? "select name, 'select * from ' || referenced_name from user_dependencies "
-                                      "where type = 'VIEW'"
-                                    : "select table_name, view_definition from information_schema.views");
-  while (views->FetchNextRow()) {
-    parts[ToLowerASCII(views->GetText(0))].merge(FindStatementTables(type, views->GetText(1)).all);
-  }
-}
-
-// Adds what reads one of the names, and what reads that.
-void AddPartsOf(std::set<std::string>& names, const std::map<std::string, std::set<std::string>>& parts) {
-  for (size_t count = 0; count != names.size();) {
-    count = names.size();
-    for (const auto& [part, read] : parts) {
-      if (std::ranges::any_of(read, [&](const std::string& name) { return names.contains(name); })) names.insert(part);
-    }
-  }
-}
-
 }  // namespace
 
 void UpdateServerTables(SQLDatabase& database) {
@@ -268,22 +238,6 @@ void ClaimServerTables(SQLDatabase& database) {
   const ServerMark mark = ServerMark::New(profile);
   mark.Write(connection);
   WriteNote(profile, connection.GetServer(), mark.data);
-}
-
-void CheckServerStatement(SQLDatabase& database, std::string_view statement) {
-  SQLConnection& connection = database.ConnectToServer();
-  const SQLServer& server = connection.GetServer();
-  StatementTables tables = FindStatementTables(server.type, statement);
-  std::set<std::string> own;
-  for (const std::string& table : GetServerTableNames(database.GetProfile(), server)) {
-    own.insert(server.GetFullTableName(table));
-  }
-  if (tables.databases.contains(ToLowerASCII(server.database))) tables.changed = own;
-  RequireNoneOf(tables.changed, own);
-  if (tables.targets.empty()) return;
-  ReadViews(connection, tables.parts);
-  AddPartsOf(own, tables.parts);
-  RequireNoneOf(tables.targets, own);
 }
 
 void PassServerTables(Profile& profile, Profile& newProfile) {

@@ -37,7 +37,5 @@ void RequireNoLostFolder(Profile& profile);
 void ClaimServerTables(SQLDatabase& database);
 // Gives them to another database of the profile, which is to take the place of this one. The caller writes its info.
 void PassServerTables(Profile& profile, Profile& newProfile);
-// Raises when a statement for the server would change one of them.
-void CheckServerStatement(SQLDatabase& database, std::string_view statement);
 // Deletes those that do.
 void DropServerTables(Profile& profile);

@@ -231,7 +231,11 @@ void ComparisonWithConstant<Value>::Filter(RowNumbers& rows) {
     if (comparesWholeParts) std::ranges::transform(values, values.begin(), [](double v) { return std::trunc(v); });
   }
   WithComparison(type, [&](auto compare) {
-    KeepRowsWhere(rows, [&](size_t i) { return (values[i] != nullCell<Value>)&compare(values[i], constant); });
+    KeepRowsWhere(rows, [&](size_t i) {
+      const bool isSet = values[i] != nullCell<Value>;
+      const bool fits = compare(values[i], constant);
+      return isSet & fits;
+    });
   });
 }
 
@@ -251,8 +255,10 @@ void ComparisonOfColumns<Value>::Filter(RowNumbers& rows) {
   GetCells(table, rows, right, rightValues);
   WithComparison(type, [&](auto compare) {
     KeepRowsWhere(rows, [&](size_t i) {
-      return (leftValues[i] != nullCell<Value>)&(rightValues[i] != nullCell<Value>)&compare(leftValues[i],
-                                                                                            rightValues[i]);
+      const bool isLeftSet = leftValues[i] != nullCell<Value>;
+      const bool isRightSet = rightValues[i] != nullCell<Value>;
+      const bool fits = compare(leftValues[i], rightValues[i]);
+      return isLeftSet & isRightSet & fits;
     });
   });
 }

@@ -231,9 +231,6 @@ void KSQLParser::ReadSelectList() {
   } else if (AreNext({"sum", "(", "*", ")", "from"})) {
     position += 4;
     query.selectAllColumns = query.aggregated = true;
-  } else if (AreNext({"count", "(", "*", ")", "from"})) {
-    position += 4;
-    query.countStar = query.aggregated = true;
   } else {
     do ReadSelectColumn();
     while (Take(","));
@@ -268,8 +265,14 @@ void KSQLParser::ReadAggregation(KSQLSelectColumn& column) {
     column.aggregationOperator = KSQLAggregationOperator::Set;
     position++;
   }
-  if (Next().Is("*")) Raise("KSQL does not support * within aggregation operators (e.g., MIN(*))");
-  column.column = ReadColumn();
+  if (column.aggregationOperator == KSQLAggregationOperator::Count && Take("*")) {
+    column.column.columnName = "*";
+    column.asColumnName = "count(*)";
+  } else if (Next().Is("*")) {
+    Raise("KSQL does not support * within aggregation operators (e.g., MIN(*))");
+  } else {
+    column.column = ReadColumn();
+  }
   Expect(")");
 }
 

@@ -27,7 +27,7 @@ enum class KSQLAggregationOperator { None, Set, Sum, Max, Min, Avg, Count };
 
 // An entry of the select list. A column whose name is a number stands for that number.
 struct KSQLSelectColumn {
-  KSQLColumn column;
+  KSQLColumn column;  // named "*" for count(*)
   KSQLAggregationOperator aggregationOperator = KSQLAggregationOperator::None;  // Set for count(distinct ...)
   std::string asColumnName;
 
@@ -89,7 +89,6 @@ struct KSQLQuery {
   bool uniqueIndex = false;
 
   // The part that begins with "select", or with "delete".
-  bool countStar = false;         // select count(*)
   bool selectAllColumns = false;  // select *, or select sum(*)
   bool aggregated = false;        // the rows of a group become one row
   std::vector<KSQLSelectColumn> selectColumns;

@@ -23,6 +23,7 @@ ResultValue MakeValue(Table& source, colnum_t col, Operator aggregationOperator)
 ResultValue FindValue(Table& source, const KSQLSelectColumn& column) {
   if (column.aggregationOperator == Operator::Avg) throw PlainError("AVG aggregation operator is not yet implemented");
   const std::string& name = column.column.columnName;
+  if (name == "*") return {Operator::Count, 0};
   bool isNumber = column.column.tableName.empty() && name.find_first_not_of("0123456789") == std::string::npos;
   if (!isNumber) return MakeValue(source, FindKSQLColumn(source, column.column), column.aggregationOperator);
   ResultValue constant;
@@ -70,7 +71,6 @@ TableColumn MakeColumnLikeSource(Table& source, const ResultValue& value) {
 
 std::vector<ResultValue> FindResultValues(const KSQLQuery& query, Table& source) {
   std::vector<ResultValue> values;
-  if (query.countStar) values.push_back({Operator::Count, 0});
   for (const KSQLSelectColumn& column : query.selectColumns) values.push_back(FindValue(source, column));
   for (colnum_t col = 0; query.selectAllColumns && col < source.GetNumColumns(); col++)
     values.push_back(MakeValue(source, col, query.aggregated ? Operator::Sum : Operator::None));
@@ -90,7 +90,6 @@ TableSchema MakeResultSchema(const KSQLQuery& query, Table& source, const std::v
     TableColumn& column = schema.emplace_back(MakeColumnLikeSource(source, values[i]));
     const bool isSumOfItems = query.selectAllColumns && values[i].source == noColumn;
     if (isSumOfItems) column.name = column.field = source.GetColumnName(static_cast<colnum_t>(i));
-    if (query.countStar) column.name = "count(*)";
     if (!query.selectColumns.empty()) column.name = GetResultName(query.selectColumns[i]);
     // A selection, and joined tables, may have several columns of one name.
     if (!query.selectAllColumns || source.IsJoin()) column.key = std::to_string(i);

@@ -73,7 +73,7 @@ void SubprofileRows::Send(Request& request) {
   const bool usesTls = subprofile.hostname.starts_with(tls);
   const std::string host = subprofile.hostname.substr(usesTls ? tls.size() : 0);
   std::string reason;
-  const auto whenIdle = [this] { StopIfCancelled(); };
+  const auto whenIdle = [] { StopIfCancelled(); };
   const int descriptor = ConnectDescriptor(host, subprofile.port, false, reason, {secondsToConnect, whenIdle});
   if (descriptor < 0) RaiseLost(reason);
   request.socket = std::make_unique<PISocket>(descriptor);

@@ -135,7 +135,7 @@ void ServedFeeder::ParseLines(std::string_view command) {
   std::string_view time = OptionText(info.get(), "latest_time");
   const int64_t latestTime = time.empty() ? 0 : ReadNumber<int64_t>(time);
   if (!run->file || run->file->pathname != pathname || run->file->latestTime != latestTime)
-    run->file = std::make_shared<ParsedFile>(std::string(pathname), latestTime);
+    run->file = std::make_shared<ParsedFile>(ParsedFile{std::string(pathname), latestTime});
   block.file = run->file;
 
   std::string problem;

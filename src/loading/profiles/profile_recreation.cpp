@@ -15,15 +15,22 @@ static void AddAnswer(ConfigNode* answers, const char* path, ConfigNode* value) 
   for (ConfigNode* subnode : value->Subnodes()) answer->InsertSubnode(subnode->Clone());
 }
 
-static void Tell(RunContext& ctx, const char* message, const std::string& entries) {
-  if (!entries.empty()) OutputStream() << GetMessageText(ctx, message, {entries}) << std::endl;
+// The line that tells what has become of the profile. Many profiles can be made anew at once.
+static void Tell(RunContext& ctx, std::string_view profile, const OwnEntries& own, const std::string& changedOptions) {
+  const std::pair<const char*, std::string_view> parts[] = {
+      {"$lang_admin.log.recreate_profile_done", profile},
+      {"$lang_admin.log.recreate_profile_kept", own.kept},
+      {"$lang_admin.log.recreate_profile_replaced", own.replaced},
+      {"$lang_admin.log.recreate_profile_defaults", changedOptions}};
+  std::string line;
+  for (const auto& [message, entries] : parts) {
+    if (!entries.empty()) line += (line.empty() ? "" : " ") + GetMessageText(ctx, message, {entries});
+  }
+  OutputStream() << line << std::endl;
 }
 
-void RecreateProfileAction(RunContext& ctx) {
+static void RecreateProfile(RunContext& ctx, ConfigNode* profile) {
   ProcessState& state = ctx.processState;
-  ConfigNode* profile = state.profile;
-  if (!profile) throw Error("$lang_messages.ERROR_NO_PROFILE_SPECIFIED");
-  if (GetProfile(profile).IsMerged()) throw Error("$lang_messages.ERROR_MERGED_RECREATED", {profile->GetName()});
   ConfigNode* kept = profile->FindSubnode("create_profile_wizard_info");
   if (!kept) {
     throw Error(
@@ -51,8 +58,17 @@ void RecreateProfileAction(RunContext& ctx) {
     state.profile = profile;
     throw;
   }
+  Tell(ctx, profile->GetName(), own, changedOptions);
   DeleteNode(profile);
-  Tell(ctx, "$lang_admin.log.recreate_profile_kept", own.kept);
-  Tell(ctx, "$lang_admin.log.recreate_profile_replaced", own.replaced);
-  Tell(ctx, "$lang_admin.log.recreate_profile_defaults", changedOptions);
+}
+
+void RecreateProfileAction(RunContext& ctx) {
+  ConfigNode* profile = ctx.processState.profile;
+  if (!profile) throw Error("$lang_messages.ERROR_NO_PROFILE_SPECIFIED");
+  if (GetProfile(profile).IsMerged()) throw Error("$lang_messages.ERROR_MERGED_RECREATED", {profile->GetName()});
+  try {
+    RecreateProfile(ctx, profile);
+  } catch (const Error& error) {
+    throw Error("$lang_messages.ERROR_PROFILE_NOT_RECREATED", {profile->GetName(), GetErrorText(ctx, error)});
+  }
 }

@@ -230,20 +230,17 @@ constexpr ReportedField reportedFields[] = {
     {"size", "size", plain, {"bytes", "content_bytes", "bytes_sent", "sc_bytes"}},
 };
 
+// The groups of the expression go by the order of the fields, so that any name will do.
 void FeedReportedField(FormatFields& fields, const ReportedField& field, string_view source) {
-  RunContext& ctx = fields.ctx;
-  fields.AddLogField(source, field.type, field.layout);
-  ConfigNode* databaseFields = fields.profile->GetSubnodeByPath("database.fields", IfMissing::Create);
-  if (ConfigNode* fed = databaseFields->FindSubnode(source)) {
-    fed->SetName(field.name);
-    SetNodeString(fed, "label", LogFieldLabel(ctx, field.name), TextKind::Template);
+  for (const char* kind : {"log.fields", "database.fields"}) {
+    ConfigNode* named = fields.profile->GetSubnodeByPath(kind, IfMissing::Create)->FindSubnode(source);
+    if (named) named->SetName(field.name);
   }
   ConfigNode* numbers = fields.profile->GetSubnodeByPath("database.numerical_fields", IfMissing::Create);
   for (ConfigNode* number : numbers->Subnodes()) {
-    if (OptionText(number, "log_field", number->GetName()) == field.name) {
-      SetNodeString(number, "log_field", source);
-    }
+    if (OptionText(number, "log_field") == source) SetNodeString(number, "log_field", field.name);
   }
+  fields.AddLogField(field.name, field.type, field.layout);
 }
 
 [[noreturn]] void RaiseUnknownCode(char letter) {

@@ -11,7 +11,9 @@ namespace {
 
 constexpr size_t mostFiles = 5;
 constexpr size_t blockSize = 64 << 10;
-constexpr size_t mostData = 1 << 20;  // a file without line ends is no log
+constexpr size_t mostData = 1 << 20;
+constexpr size_t mostRead = 32 << 20;     // a file without line ends is no log
+constexpr size_t longestLine = 64 << 10;  // of longer ones the beginning is enough
 
 // Of what another program is writing, the lines that there are.
 bool HasPaused(LogSource& source, const std::string& data) {
@@ -21,14 +23,16 @@ bool HasPaused(LogSource& source, const std::string& data) {
 
 std::string ReadBeginning(LogDataReader& reader, LogSource& source, size_t lineCount) {
   std::string data;
-  size_t lineEnds = 0;
+  size_t lineEnds = 0, read = 0;
   size_t n = 1;
-  while (n > 0 && lineEnds < lineCount && data.size() < mostData && !HasPaused(source, data)) {
+  while (n > 0 && lineEnds < lineCount && data.size() < mostData && read < mostRead && !HasPaused(source, data)) {
     size_t known = data.size();
     data.resize(known + blockSize);
     n = reader.Read(data.data() + known, blockSize);
-    data.resize(known + n);
-    lineEnds += std::count(data.begin() + static_cast<ptrdiff_t>(known), data.end(), '\n');
+    read += n;
+    data.resize(RemoveHoles(data.data(), known, known + n));
+    data.resize(std::min(data.size(), data.find_last_of("\r\n") + 1 + longestLine));
+    lineEnds = std::count(data.begin(), data.end(), '\n');
   }
   return data;
 }

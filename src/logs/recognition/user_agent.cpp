@@ -329,7 +329,8 @@ UserAgent Analyse(RunContext& ctx, string_view agent) {
       reader.system = "WebTV";
     } else if (browserMark != agent.npos) {
       string_view name = agent.substr(browserMark + 9);
-      if (Contains(name, " ")) reader.system = UpTo(name, ' ');
+      const bool isVersion = !name.empty() && IsDigit(name[0]);  // of a program whose own name ends so
+      if (!isVersion && Contains(name, " ")) reader.system = UpTo(name, ' ');
     }
   }
 

@@ -98,11 +98,8 @@ size_t FileLogSource::ReadRaw(char* buffer, size_t size) {
 }
 
 int64_t FileLogSource::GetLatestTime() const {
-  constexpr int64_t nanoseconds = 1'000'000'000, month = 31 * 86400;
-  const int64_t modified = GetModificationTime();
-  const int64_t written = modified > 0 ? modified / nanoseconds : time(nullptr);
-  const int64_t named = FindDateOfPart(current.path);
-  return named > 0 ? std::min(written, named + month) : written;  // copies lose their times, names stay
+  constexpr int64_t nanoseconds = 1'000'000'000;
+  return GetModificationTime() / nanoseconds;
 }
 
 double FileLogSource::GetTotalSize() const {

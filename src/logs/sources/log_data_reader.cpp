@@ -44,6 +44,7 @@ bool LogDataReader::NextFile() {
   recent.clear();
   skippedBeginning = {};
   years.clear();
+  latestTimeByName = NewYears().FindLatestTimeByName(FindDateOfPart(source.GetTypeName()), GetTimeOfWriting());
   if (!seen) return true;
 
   sstring pathname = source.GetTypeName();
@@ -111,8 +112,13 @@ int64_t LogDataReader::GetLatestTime() const {
     if (position <= year.end) return year.latestTime;
   }
   constexpr int64_t step = 900;  // time zones differ by whole steps, so that a day ends with one
-  const int64_t latest = source.GetLatestTime();
-  return (latest > 0 ? latest : time(nullptr)) / step * step;
+  const int64_t written = GetTimeOfWriting();
+  return (latestTimeByName > 0 ? std::min(written, latestTimeByName) : written) / step * step;
+}
+
+int64_t LogDataReader::GetTimeOfWriting() const {
+  const int64_t written = source.GetLatestTime();
+  return written > 0 ? written : time(nullptr);
 }
 
 // Dates may lack their year. A file that goes on for longer than one is read twice, first to find where years begin.
@@ -132,7 +138,11 @@ void LogDataReader::FindYears() {
     block.resize(rest + n);
     rest = search.Add(block);
   }
-  years = search.FindEarlierYears(source.GetLatestTime());
+  // What a file has gained since the last run is as new as the file.
+  const bool hasGrown = source.mode == ReadMode::New && position > 0;
+  const int64_t named = hasGrown ? 0 : FindDateOfPart(source.GetTypeName());
+  latestTimeByName = search.FindLatestTimeByName(named, GetTimeOfWriting());
+  years = search.FindEarlierYears(GetLatestTime());
   for (NewYears::Year& year : years) year.end += position;
   if (isAllAhead) return;
   const uint64_t start = position;

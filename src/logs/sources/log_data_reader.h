@@ -45,6 +45,7 @@ class LogDataReader {
 
  private:
   void NoteFinishedFile(const sstring& nextState);
+  int64_t GetTimeOfWriting() const;
   void FindYears();
   size_t EndWithYear(const char* buffer, size_t size);
   void SkipSeenData();
@@ -72,4 +73,5 @@ class LogDataReader {
   std::string recent;  // the text before `position`, as far as SeenData::endOfProcessed may need it
   std::string_view skippedBeginning;
   std::vector<NewYears::Year> years;  // of the file, but for the last one
+  int64_t latestTimeByName = 0;       // that the lines of the last one can have; 0: the name tells nothing
 };

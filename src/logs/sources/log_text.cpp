@@ -52,9 +52,9 @@ size_t LogTextReader::ReadStart(char* buffer, size_t size) {
     const char* charset;
   };
   constexpr Mark marks[] = {{"\xFF\xFE", "UTF-16LE"}, {"\xFE\xFF", "UTF-16BE"}, {"\xEF\xBB\xBF", nullptr}};
-  constexpr size_t longestMark = 3;
+  constexpr size_t enough = 4;  // to know them, and the letters of UTF-16 without a mark
   size_t length = 0;
-  while (length < longestMark) {
+  while (length < enough) {
     size_t n = source.ReadRaw(buffer + length, size - length);
     if (n == 0) break;
     length += n;
@@ -68,10 +68,13 @@ size_t LogTextReader::ReadStart(char* buffer, size_t size) {
   const std::string_view data(buffer, length);
   const Mark* mark = std::ranges::find_if(marks, [&](const Mark& known) { return data.starts_with(known.bytes); });
   const bool isMarked = mark != std::end(marks);
-  const bool isUTF16 = isMarked && mark->charset;
+  // The rest of a file that was cut has no mark.
+  const bool isRestOfUTF16 =
+      !isMarked && givenCharset.empty() && length >= enough && data[0] && !data[1] && data[2] && !data[3];
+  const char* charset = isMarked ? mark->charset : isRestOfUTF16 ? "UTF-16LE" : nullptr;
   CloseConverter();
-  if (isUTF16) {
-    OpenConverter(mark->charset, wantedCharset.empty() ? "UTF-8" : wantedCharset);
+  if (charset) {
+    OpenConverter(charset, wantedCharset.empty() ? "UTF-8" : wantedCharset);
   } else if (!givenCharset.empty()) {
     OpenConverter(givenCharset, wantedCharset);
   }
@@ -128,4 +131,28 @@ size_t LogTextReader::Convert(char* buffer, size_t size) {
 
 bool LogTextReader::Skip(uint64_t bytes) {
   return !atStart && converter == noConverter && source.SkipRaw(bytes);
+}
+
+constexpr size_t shortestHole = 32;  // "@" may begin a line, too
+
+size_t CountHoleAtEnd(std::string_view text) {
+  const size_t length = text.size() - (text.find_last_not_of('@') + 1);
+  return length >= shortestHole ? length : 0;
+}
+
+size_t RemoveHoles(char* text, size_t searched, size_t size) {
+  // Each hole has at least one of these places.
+  for (size_t at = searched - std::min<size_t>(searched, 1); at < size; at += shortestHole) {
+    if (text[at] != '@') continue;
+    const size_t end = std::min(std::string_view(text, size).find_first_not_of('@', at), size);
+    if (end == size) break;
+    const size_t length = CountHoleAtEnd({text, end});
+    if (length == 0) continue;
+    size_t start = end - length;
+    if (start > 0 && text[start - 1] != '\n') text[start++] = '\n';
+    std::memmove(text + start, text + end, size - end);
+    size -= end - start;
+    at = start;
+  }
+  return size;
 }

@@ -1,5 +1,7 @@
 #include "logs/sources/new_years.h"
 
+#include <algorithm>
+#include <cstdlib>
 #include <cstring>
 
 #include "base/dates.h"
@@ -17,18 +19,25 @@ int ReadNumber(std::string_view text, size_t at) {
   return tens * 10 + text[at + 1] - '0';
 }
 
+int CountDays(int month, int day) {
+  return month >= 1 && month <= 12 && day >= 1 && day <= daysOfMonth ? month * daysOfMonth + day : 0;
+}
+
 // The number of the day in its year, from 1; 0 where no such date stands there.
 int ReadDay(std::string_view start) {
   if (start.size() < startLength) return 0;
   const auto hasNumber = [&](size_t at) { return (IsDigit(start[at]) || start[at] == ' ') && IsDigit(start[at + 1]); };
   const auto hasHour = [&](size_t at) { return start[at] == ' ' && hasNumber(at + 1) && start[at + 3] == ':'; };
   if (start[2] == '-' && hasNumber(0) && hasNumber(3) && hasHour(5))
-    return ReadNumber(start, 0) * daysOfMonth + ReadNumber(start, 3);
+    return CountDays(ReadNumber(start, 0), ReadNumber(start, 3));
   if (start[3] != ' ' || !hasNumber(4) || !hasHour(6)) return 0;
-  for (int month = 1; month <= 12; month++) {
-    if (start.starts_with(GetMonthAbbreviation(month))) return month * daysOfMonth + ReadNumber(start, 4);
-  }
-  return 0;
+  return CountDays(ParseMonth(start), ReadNumber(start, 4));
+}
+
+// In days since 1970.
+int64_t PlaceInYear(int day, int year) {
+  const int month = (day - 1) / daysOfMonth;
+  return DateToDays(year, month, day - month * daysOfMonth);
 }
 
 }  // namespace
@@ -67,12 +76,48 @@ size_t NewYears::Add(std::string_view text) {
 
 std::vector<NewYears::Year> NewYears::FindEarlierYears(int64_t latestTime) const {
   if (places.empty() || (places.size() == 1 && firstDay > lastDay)) return {};
-  const int month = (lastDay - 1) / daysOfMonth;
-  int year = ReadMissingYear("thisyear", latestTime).Of(month, lastDay - month * daysOfMonth);
+  int year = FindYearOfLastLine(latestTime);
   std::vector<Year> years;
   for (auto place = places.rbegin(); place != places.rend(); ++place) {
     const std::string lastDayOfYear = "31/Dec/" + std::to_string(--year) + " 00:00:00";
     years.insert(years.begin(), {*place, ParseDateTimeToEpoch(lastDayOfYear)});
   }
   return years;
+}
+
+int NewYears::FindYearOfLastLine(int64_t latestTime) const {
+  const int month = (lastDay - 1) / daysOfMonth;
+  return ReadMissingYear("thisyear", latestTime).Of(month, lastDay - month * daysOfMonth);
+}
+
+int64_t NewYears::FindLatestTimeByName(int64_t named, int64_t written) const {
+  constexpr int64_t secondsOfDay = 86'400, month = 31, longestYear = 366;
+  if (named <= 0) return 0;
+  const int64_t namedDay = named / secondsOfDay;
+  const int64_t usualLatest = (namedDay + month) * secondsOfDay;
+  if (firstDay == 0) return usualLatest;
+
+  const auto findFirstDay = [&](int year) { return PlaceInYear(firstDay, year - static_cast<int>(places.size())); };
+  // How many days the name is off when the last line is of this year.
+  const auto findMiss = [&](int year) {
+    const int64_t end = PlaceInYear(lastDay, year);
+    return std::min(std::abs(namedDay - findFirstDay(year)), namedDay > end ? namedDay - end - 1 : end - namedDay);
+  };
+  int year = FindYearOfLastLine(written);
+  // A yearly file may have either name. Then the time of writing decides, unless it is that of a copy. Days end up to
+  // half a day later than in UTC.
+  const bool isOriginal = written < PlaceInYear(lastDay, year) * secondsOfDay + secondsOfDay * 3 / 2;
+  int64_t miss = findMiss(year) - (isOriginal ? month : 0);
+  for (int earlier = year - 1; PlaceInYear(lastDay, earlier) >= namedDay - longestYear; earlier--) {
+    if (findMiss(earlier) > miss) continue;
+    year = earlier;
+    miss = findMiss(earlier);
+  }
+  if (miss > month) return usualLatest;
+
+  // Lines may stand out of order: the rest of the year is shared between its end and its beginning.
+  const int64_t end = PlaceInYear(lastDay, year);
+  int64_t nextBeginning = PlaceInYear(firstDay, year);
+  if (nextBeginning <= end) nextBeginning = PlaceInYear(firstDay, year + 1);
+  return (end + (nextBeginning - end) / 2) * secondsOfDay;
 }

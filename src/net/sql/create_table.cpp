@@ -65,15 +65,14 @@ std::string GetIndexedPart(const SQLServer& server, const SQLColumn& column) {
 
 }  // namespace
 
-void CreateTable(SQLConnection& connection, std::string_view table,
-                 const std::vector<SQLColumn>& columns, bool hasKey, const std::vector<SQLIndex>& indices) {
+void CreateTable(SQLConnection& connection, std::string_view table, const std::vector<SQLColumn>& columns, bool hasKey,
+                 const std::vector<SQLIndex>& indices) {
   const SQLServer& server = connection.GetServer();
   const std::string name = connection.GetTableName(table);
   std::string parts = DescribeColumns(server, columns, hasKey);
   std::vector<std::string> furtherStatements;
   for (const SQLIndex& index : indices) {
-    const std::string indexed =
-        GetIndexedPart(server, *std::ranges::find(columns, index.column, &SQLColumn::name));
+    const std::string indexed = GetIndexedPart(server, *std::ranges::find(columns, index.column, &SQLColumn::name));
     if (indexed.empty()) continue;
     const std::string indexName = connection.GetTableName(index.name);
     if (server.type == SQLServerType::MySQL) {  // which waits for the disk after each statement of this kind

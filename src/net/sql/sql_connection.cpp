@@ -32,6 +32,12 @@ std::unique_ptr<SQLConnection> SQLConnection::Connect(const SQLServer& server, M
   return std::make_unique<OdbcSQLConnection>(server, mode);
 }
 
+void SQLConnection::BeginReading() {
+  if (server.type == SQLServerType::MySQL) return static_cast<void>(Run("start transaction read only"));
+  BeginTransaction();  // MS SQL knows none that only reads
+  if (server.type == SQLServerType::Oracle) Run("set transaction read only");
+}
+
 std::string SQLConnection::GetTableName(std::string_view name) const {
   return server.QuoteName(server.GetFullTableName(name));
 }

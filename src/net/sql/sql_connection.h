@@ -50,6 +50,8 @@ class SQLConnection {
   // What runs from here to Commit counts all at once, or not at all when the connection ends before.
   virtual void BeginTransaction() = 0;
   virtual void Commit() = 0;
+  // From here to the end of the connection nothing can be changed, as long as each statement passes IsQuestion.
+  void BeginReading();
 
   // Names of tables are those of the profile's tables, without prefix, suffix and quotes; this gives them all.
   std::string GetTableName(std::string_view name) const;

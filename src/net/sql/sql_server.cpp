@@ -74,7 +74,8 @@ SQLServer GetSQLServer(const Profile& profile) {
 }
 
 SQLServer GetSQLServer(std::string_view profileName, ConfigNode* options) {
-  return ReadServer(options->GetContext(), profileName, [&](const std::string& option) { return std::string(OptionText(options, option)); });
+  return ReadServer(options->GetContext(), profileName,
+                    [&](const std::string& option) { return std::string(OptionText(options, option)); });
 }
 
 static bool IsPlainName(std::string_view name) {

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cctype>
 
-#include "base/errors.h"
+#include "base/sstring.h"
 
 namespace {
 
@@ -40,19 +40,10 @@ class StatementSplitter {
 
   bool SkipComment() {
     if (IsAtLineComment()) {
-      if (isInVersionComment) RaiseUnclear();
       rest.remove_prefix(std::min(rest.find('\n'), rest.size()));
       return true;
     }
-    if (isInVersionComment && Skip("*/")) {
-      isInVersionComment = false;
-      return true;
-    }
-    if (IsMySQL() && (Skip("/*!") || Skip("/*M!"))) {
-      isInVersionComment = true;
-      while (!rest.empty() && IsDigit(rest[0])) rest.remove_prefix(1);
-      return true;
-    }
+    if (IsMySQL() && (rest.starts_with("/*!") || rest.starts_with("/*M!"))) return false;  // it runs what stands there
     if (!Skip("/*")) return false;
     for (int depth = 1; depth > 0 && !rest.empty();) {
       if (Skip("*/")) {
@@ -107,24 +98,35 @@ class StatementSplitter {
       }
       text += rest[0];
     }
-    if (isInVersionComment && Contains(text, "*/")) RaiseUnclear();
     Add(GetKindOfQuoted(quote), ToLowerASCII(text));
   }
 
-  void Add(StatementWord::Kind kind, std::string text) {
-    words.push_back({.kind = kind, .text = std::move(text), .mayBeComment = isInVersionComment});
-  }
-
-  [[noreturn]] static void RaiseUnclear() { throw Error("$lang_messages.ERROR_SQL_COMMENT_UNCLEAR"); }
+  void Add(StatementWord::Kind kind, std::string text) { words.push_back({.kind = kind, .text = std::move(text)}); }
 
   const SQLServerType server;
   std::string_view rest;
   std::vector<StatementWord> words;
-  bool isInVersionComment = false;
 };
 
 }  // namespace
 
 std::vector<StatementWord> SplitStatement(SQLServerType server, std::string_view statement) {
   return StatementSplitter(server, statement).Split();
+}
+
+bool IsQuestion(SQLServerType server, std::string_view statement) {
+  auto isOneOf = [](const StatementWord& word, std::initializer_list<std::string_view> texts) {
+    return (word.kind == StatementWord::Word || word.kind == StatementWord::Sign) &&
+           std::ranges::find(texts, word.text) != texts.end();
+  };
+  const std::vector<StatementWord> words = SplitStatement(server, statement);
+  auto word = std::ranges::find_if_not(words, [&](const StatementWord& sign) { return isOneOf(sign, {"("}); });
+  if (!isOneOf(*word, {"select", "with", "show", "explain", "describe", "desc"})) return false;
+  for (; word->kind != StatementWord::End; ++word) {
+    if (isOneOf(*word, {";"}) && word[1].kind != StatementWord::End) return false;
+    // MS SQL needs no semicolon between statements. These are all that lead out of a transaction there.
+    if (server == SQLServerType::MSSQL && isOneOf(*word, {"commit", "rollback", "set", "exec", "execute"}))
+      return false;
+  }
+  return true;
 }

@@ -12,10 +12,10 @@ struct StatementWord {
 
   Kind kind = End;
   std::string text;  // in small letters, without quotes
-  // It stands in a comment such as "/*!50000 ... */", which some versions of MySQL run and others leave out.
-  bool mayBeComment = false;
 };
 
-// Splits a statement as this kind of server does, without the comments. The last word is of kind End. Raises when the
-// version of the server decides what belongs to a comment.
+// Splits a statement as this kind of server does, without the comments. The last word is of kind End.
 std::vector<StatementWord> SplitStatement(SQLServerType server, std::string_view statement);
+
+// Whether it is a single statement that begins like those that read. Others could end the transaction that they run in.
+bool IsQuestion(SQLServerType server, std::string_view statement);

@@ -67,10 +67,10 @@ class ComparisonFinder {
   void TakeName(const std::string& name) {
     Selection& selection = selections.back();
     const StatementWord& word = words[place];
-    if (IsOneOf(word, {"from", "join", "update", "into"})) {
+    if (IsOneOf(word, {"from", "join"})) {
       selection.isAtTables = true;
       selection.lastTable.clear();
-    } else if (IsOneOf(word, {"on", "using", "where", "set", "group", "order", "having", "limit"})) {
+    } else if (IsOneOf(word, {"on", "using", "where", "group", "order", "having", "limit"})) {
       selection.isAtTables = false;
     } else if (selection.isAtTables) {
       if (place > 0 && (IsSign(words[place - 1], ",.") || selection.lastTable.empty())) selection.lastTable = name;

@@ -1,8 +1,10 @@
 #include "reports/mail/mail_sending.h"
 
+#include <numeric>
+#include <optional>
+
 #include "base/errors.h"
 #include "base/system_facts.h"
-#include "config/ipc_files.h"
 #include "config/messages.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
@@ -30,9 +32,6 @@ MailServer FindMailServer(RunContext& ctx) {
   return GetMailServer(ctx, address);
 }
 
-// Names the mail server for which somebody has waited in vain, until it answers again.
-static constexpr const char* serverAway = "MailServerAway";
-
 static void Wait(RunContext& ctx, std::chrono::seconds pause) {
   for (std::chrono::seconds left = pause; left.count() > 0; left--) {
     LookForTaskRequests(ctx.taskId);
@@ -41,22 +40,23 @@ static void Wait(RunContext& ctx, std::chrono::seconds pause) {
   }
 }
 
+static bool HaveOthersWaitedInVain(const MailServer& server) {
+  const std::optional<Absence> absence = FindAbsence(server);
+  constexpr auto longest = std::accumulate(std::begin(pausesOfTasks), std::end(pausesOfTasks), std::chrono::seconds(0));
+  return absence && absence->seconds >= longest.count();
+}
+
 void SendSMTPMessage(RunContext& ctx, const MailServer& server, std::string_view sender, std::string_view recipients,
                      std::string_view message, std::span<const std::chrono::seconds> pauses) {
   MailDelivery delivery(server, sender, recipients, message);
   if (!pauses.empty() && SendForJob(ctx, delivery)) return;
 
-  const std::string place = GetPlace(server);
-  const bool wasAway = ReadIpcFile(serverAway) == place + "\n";
-  if (wasAway) pauses = {};
-  const bool mayWait = !pauses.empty();
   for (bool isDone = delivery.Attempt(ctx); !isDone && !pauses.empty(); pauses = pauses.subspan(1)) {
+    if (delivery.IsServerAway() && HaveOthersWaitedInVain(server)) break;
     ReportWarning(ctx, "$lang_messages.MSG_MAIL_WAITS", {std::to_string(pauses[0].count()), delivery.DescribeDelay()});
     Wait(ctx, pauses[0]);
     isDone = delivery.Attempt(ctx);
   }
-  if (mayWait && delivery.IsServerAway()) TryWriteIpcFile(serverAway, place);
-  if (wasAway && !delivery.IsServerAway()) DeleteIpcFile(serverAway);
   delivery.Finish();
 }
 

@@ -1,6 +1,8 @@
 #include "reports/mail/smtp_client.h"
 
 #include <algorithm>
+#include <cstdlib>
+#include <ctime>
 #include <memory>
 #include <utility>
 #include <vector>
@@ -26,6 +28,8 @@
 namespace {
 
 constexpr unsigned secondsForDelivery = 600;  // the server may examine the whole mail before it answers
+constexpr unsigned secondsForGreeting = 60;
+constexpr unsigned secondsForAbsentServer = 5;  // enough to notice that it is back
 
 // How a client names itself: servers refuse names without a domain.
 std::string DescribeClient(const PISocket& socket) {
@@ -60,15 +64,19 @@ struct ServerAway : TryLater {
 
 class SmtpConnection {
  public:
-  SmtpConnection(const MailServer& server) : server(server) {
-    socket = ConnectUnixSocket(server.host, server.port, false);
-    if (socket->failed) {
+  // Waits so long for its first word.
+  SmtpConnection(const MailServer& server, unsigned seconds) : server(server) {
+    std::string reason;
+    socket = std::make_unique<PISocket>(ConnectDescriptor(server.host, server.port, false, reason, {seconds}));
+    if (!socket->IsOpen()) {
       throw ServerAway("$lang_messages.ERROR_SMTP_SERVER_REFUSED_CONNECTION", {GetPlace(server)});
     }
     socket->ExpectPace();
     clientName = DescribeClient(*socket);
+    const unsigned usual = std::exchange(socket->timeoutSeconds, seconds);
     if (server.hasTLSFromStart) StartTLS();
     Expect("220", ReadAnswer());
+    socket->timeoutSeconds = usual;
     Greet();
     if (!hasTLS && server.security != "none" && FindOffer("STARTTLS")) {
       Expect("220", Ask("STARTTLS"));
@@ -95,7 +103,9 @@ class SmtpConnection {
     socket->timeoutSeconds = secondsForDelivery;
     socket->WriteBytes(text + (text.ends_with("\r\n") ? ".\r\n" : "\r\n.\r\n"));
     const std::string answer = ReadFTPResponse(*socket);
-    if (answer.empty()) throw Error(MakeLoss());  // perhaps it was delivered: a second one would be too many
+    if (answer.empty()) {  // perhaps it was delivered: a second one would be too many
+      throw Error("$lang_messages.ERROR_MAIL_UNCERTAIN", {GetPlace(server), socket->DescribeEnd()});
+    }
     Expect("250", answer);
   }
   // The mails are delivered: whether the server says goodbye does not matter.
@@ -142,6 +152,7 @@ class SmtpConnection {
     const bool mustBeValid = server.security != "unchecked" && (server.hasTLSFromStart || !server.username.empty());
     const std::string reason =
         socket->StartTLS(server.host, nullptr, mustBeValid ? Certificates::Valid : Certificates::Any);
+    if (socket->timedOut) throw MakeLoss();
     if (!reason.empty()) throw Error("$lang_messages.ERROR_MAIL_TLS", {GetPlace(server), reason});
     hasTLS = true;
   }
@@ -209,6 +220,20 @@ std::string GetPlace(const MailServer& server) {
   return server.host + ":" + std::to_string(server.port);
 }
 
+// It holds the time of the first attempt in vain, and is as old as the last one.
+static std::string GetAbsenceFile(const MailServer& server) {
+  return "MailServerAway-" + GetPlace(server);
+}
+
+std::optional<Absence> FindAbsence(const MailServer& server) {
+  constexpr int64_t longestPause = 20 * 60;  // of those who try again and again
+  const std::string file = GetAbsenceFile(server);
+  const int64_t age = GetFileAgeSeconds(GetIpcFilePath(file));
+  const std::optional<std::string> begin = ReadIpcFile(file);
+  if (!begin || age < 0 || age > longestPause) return {};
+  return Absence{time(nullptr) - strtoll(begin->c_str(), nullptr, 10), age};
+}
+
 MailDelivery::MailDelivery(MailServer itsServer, std::string_view itsSender, std::string_view recipients,
                            std::string_view itsMessage)
     : server(std::move(itsServer)), sender(itsSender), message(itsMessage) {
@@ -218,16 +243,25 @@ MailDelivery::MailDelivery(MailServer itsServer, std::string_view itsSender, std
 }
 
 bool MailDelivery::Attempt(RunContext& ctx) {
+  const std::optional<Absence> absence = FindAbsence(server);
+  const bool wasJustAway = absence && absence->secondsSinceTry < 60;
   postponed.clear();
   problem.clear();
   isServerAway = false;
+  bool mayTryAgain = true;
   try {
-    OfferToAllWhoWait();
-  } catch (const TryLater& error) {
+    OfferToAllWhoWait(wasJustAway ? secondsForAbsentServer : secondsForGreeting);
+  } catch (const Error& error) {
+    mayTryAgain = dynamic_cast<const TryLater*>(&error) != nullptr;
     isServerAway = dynamic_cast<const ServerAway*>(&error) != nullptr;
     problem = GetErrorText(ctx, error);
   }
-  return waiting.empty();
+  if (!isServerAway) {
+    if (absence) DeleteIpcFile(GetAbsenceFile(server));
+  } else if (!wasJustAway) {  // a short attempt tells nothing of a slow server
+    TryWriteIpcFile(GetAbsenceFile(server), std::to_string(time(nullptr) - (absence ? absence->seconds : 0)));
+  }
+  return waiting.empty() || !mayTryAgain;
 }
 
 void MailDelivery::PutOff(std::string_view reason) {
@@ -274,8 +308,8 @@ void MailDelivery::Finish() const {
   throw Error("$lang_messages.ERROR_MAIL_SOME_RECIPIENTS", {place, without, delivered});
 }
 
-void MailDelivery::OfferToAllWhoWait() {
-  SmtpConnection connection(server);
+void MailDelivery::OfferToAllWhoWait(unsigned patience) {
+  SmtpConnection connection(server, patience);
   connection.Expect("250", connection.Ask("MAIL FROM:<" + std::string(GetBareAddress(sender)) + ">"));
   std::vector<std::string> accepted, later;
   std::string refusals, postponements;

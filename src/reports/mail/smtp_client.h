@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -22,6 +23,14 @@ MailServer GetMailServer(RunContext& ctx, std::string_view address);
 
 // "mail.example.com:587"
 std::string GetPlace(const MailServer& server);
+
+// A server that does not answer keeps everybody waiting. So whoever has asked it in vain tells all processes.
+struct Absence {
+  int64_t seconds;          // since somebody has asked it in vain for the first time
+  int64_t secondsSinceTry;  // and for the last time
+};
+// Nothing when the server has answered since, or when that is too long ago to tell anything.
+std::optional<Absence> FindAbsence(const MailServer& server);
 
 // A mail on its way to several people. Those whom the server refuses do not keep it from the others.
 class MailDelivery {
@@ -49,7 +58,7 @@ class MailDelivery {
   const std::string& GetDelivered() const { return delivered; }  // who has got the mail
 
  private:
-  void OfferToAllWhoWait();
+  void OfferToAllWhoWait(unsigned patience);
 
   const MailServer server;
   const std::string sender;

@@ -21,7 +21,6 @@ namespace {
 
 constexpr const char* directoryOption = "waiting_mails";  // below volatile
 constexpr const char* lockFile = "lock";
-constexpr const char* awayFile = "away";  // names the server that did not answer the last time
 constexpr std::string_view mailEnding = ".cfg";
 constexpr const char* lateMail = "send_late_mail";  // in the task log
 
@@ -107,18 +106,11 @@ void WaitingMails::TryThoseWhoseTimeHasCome(RunContext& own) {
 // Who waits for a server that has just been found away need not try it himself.
 bool WaitingMails::Try(RunContext& own, Mail& mail) {
   MailDelivery& delivery = mail.delivery;
-  const std::string place = GetPlace(delivery.GetServer());
-  const auto vain = triedInVain.find(place);
-  if (delivery.IsServerAway() && vain != triedInVain.end() && Clock::now() - vain->second < pauses.front()) {
-    return false;
-  }
+  const std::optional<Absence> absence = FindAbsence(delivery.GetServer());
+  if (delivery.IsServerAway() && absence && absence->secondsSinceTry < pauses.front().count()) return false;
   const bool isDone = delivery.Attempt(own);
-  if (delivery.IsServerAway()) {
-    triedInVain[place] = Clock::now();
-    return false;
-  }
-  triedInVain.erase(place);
-  if (ReadFileIfExists(directory + awayFile) == place) DeleteFileRetry(directory + awayFile);
+  if (delivery.IsServerAway()) return false;
+  const std::string place = GetPlace(delivery.GetServer());
   for (Mail& other : mails) {
     if (other.delivery.IsServerAway() && GetPlace(other.delivery.GetServer()) == place) other.due = Clock::now();
   }
@@ -152,16 +144,14 @@ static void LeaveToJob(RunContext& ctx, const MailDelivery& delivery, const std:
 bool SendForJob(RunContext& ctx, MailDelivery& delivery) {
   const std::string directory(OptionText(ctx.processState.volatileNode, directoryOption));
   if (directory.empty() || !FileLock::SeemsLocked(directory + lockFile)) return false;
-  const std::string place = GetPlace(delivery.GetServer());
-  if (ReadFileIfExists(directory + awayFile) == place) {
-    const Error isAway("$lang_messages.ERROR_SMTP_SERVER_REFUSED_CONNECTION", {place});
+  if (FindAbsence(delivery.GetServer())) {
+    const Error isAway("$lang_messages.ERROR_SMTP_SERVER_REFUSED_CONNECTION", {GetPlace(delivery.GetServer())});
     delivery.PutOff(GetErrorText(ctx, isAway));
   } else if (delivery.Attempt(ctx)) {
     delivery.Finish();
     return true;
   }
   try {
-    if (delivery.IsServerAway()) WriteStringToFile(place, directory + awayFile);
     LeaveToJob(ctx, delivery, directory);
     return true;
   } catch (const Error&) {

@@ -3,7 +3,6 @@
 #include <chrono>
 #include <condition_variable>
 #include <list>
-#include <map>
 #include <mutex>
 #include <span>
 #include <string>
@@ -49,7 +48,6 @@ class WaitingMails {
   std::string directory;  // ends with a slash
   FileLock lock;          // tells the steps that somebody takes their mails
   std::list<Mail> mails;
-  std::map<std::string, Clock::time_point> triedInVain;  // servers that did not answer, and when
   std::vector<FailedStep> failed;
   size_t numLate = 0;
 

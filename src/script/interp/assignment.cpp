@@ -35,7 +35,7 @@ static Value ChangeVariable(Call& call, Change change) {
 }
 
 static Value Set(Call& call) {
-  return ChangeVariable(call, [&call](ConfigNode* variable, const Value& value) { value.AssignTo(variable); });
+  return ChangeVariable(call, [](ConfigNode* variable, const Value& value) { value.AssignTo(variable); });
 }
 
 static Value ConcatenateAndSet(Call& call) {

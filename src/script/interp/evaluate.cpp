@@ -57,7 +57,8 @@ Value Compile(Call& call) {
 
 std::shared_ptr<const ParseTree> GetCompiledArgument(Call& call) {
   ConfigNode* holder = call.Node(0);
-  if (!holder->definition || typeid(*holder->definition) != typeid(ParsedText)) {
+  const FieldSetDef* prepared = holder->definition.get();
+  if (!prepared || typeid(*prepared) != typeid(ParsedText)) {
     throw PlainError(std::string(call.Name()) + "() needs what compile() has returned");
   }
   return GetParsedText(holder, FieldNames::None);
