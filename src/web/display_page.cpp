@@ -96,8 +96,9 @@ void DisplayAlert(RunContext& ctx, const Error& error) {
   try {
     answer.body = EvaluatePage(ctx, "alert");
     TakeSettings(ctx, answer);
-  } catch (const Error&) {
-    static_cast<HttpAnswer&>(answer) = MakePlainPage(500, "Error", EscapeForPage(text));
+  } catch (const Error&) {  // the menu of the profile may need what is damaged
+    static_cast<HttpAnswer&>(answer) =
+        MakePlainPage(500, "Error", EscapeForPage(text) + " <a href=\"?\">To the profiles</a>");
   }
 }
 
