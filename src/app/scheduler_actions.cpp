@@ -5,11 +5,13 @@
 #include "app/failed_run.h"
 #include "base/errors.h"
 #include "config/config_node.h"
+#include "config/ipc_files.h"
 #include "config/messages.h"
 #include "reports/mail/action_mail.h"
 #include "reports/mail/mail_sending.h"
 #include "reports/mail/waiting_mails.h"
 #include "tasks/database_outcome.h"
+#include "tasks/error_report.h"
 #include "tasks/jobs.h"
 #include "tasks/scheduler.h"
 #include "tasks/task_state.h"
@@ -27,6 +29,7 @@ static std::string JoinReasons(RunContext& ctx, const std::vector<FailedStep>& f
 // Runs a job: an entry of the schedule. Its steps tell nobody but this process why they fail, and it tells all others.
 static void RunSchedulerTaskAction(RunContext& ctx) {
   ConfigNode* job = GetRequestedJob(ctx);
+  Attempt([] { AcquireMasterProcessLock(); });  // by which pages know that the job runs
   std::vector<FailedStep> failed;
   try {
     RunWithOutcome(ctx, GetJobOutcomePlace(job->GetName()), [&] {

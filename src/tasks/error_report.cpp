@@ -7,6 +7,7 @@
 #include "base/files.h"
 #include "base/sstring.h"
 #include "config/config_node.h"
+#include "config/emergency_space.h"
 #include "config/ipc_files.h"
 #include "config/messages.h"
 #include "config/node_access.h"
@@ -69,7 +70,8 @@ void ReportError(RunContext& ctx, const Error& error) {
   });
   Attempt([&] {
     const long parent = OptionInt(state.volatileNode, "parent_pid", 0);
-    if (parent) WriteStringToFile(message, GetTaskFilePath(parent, TaskFile::ChildErrorMessage));
+    if (!parent) return;
+    WriteInEmergency([&] { WriteStringToFile(message, GetTaskFilePath(parent, TaskFile::ChildErrorMessage)); });
   });
   if (TaskProgress* progress = FindTaskProgress(ctx)) progress->PostMessageAndWait(message, traceback);
 }

@@ -134,7 +134,7 @@ std::string RunForProfile(RunContext& ctx, BackgroundTask task, const sstring& p
   ConfigNode* label = ctx.processState.root->GetSubnodeByPath("lang_stats.progress.major_task." + task.action);
   return GetMessageText(ctx, "$lang_messages.ERROR_JOB_STEP_FAILED",
                         {(profile.empty() ? "" : profile + ": ") + (label ? GetShownText(label) : task.action),
-                         error.empty() ? DescribeStatus(status) : error});
+                         error.empty() ? "(" + DescribeStatus(status) + ")" : error});
 }
 
 }  // namespace

@@ -1,6 +1,5 @@
 // Built-ins with which scripts see and steer tasks, drive the progress meter, write messages and run programs.
 
-#include <csignal>
 #include <cstdlib>
 #include <iostream>
 #include <string>
@@ -18,6 +17,7 @@
 #include "script/interp/builtin.h"
 #include "tasks/database_outcome.h"
 #include "tasks/jobs.h"
+#include "tasks/periodic_tasks.h"
 #include "tasks/safe_points.h"
 #include "tasks/scheduler.h"
 #include "tasks/task_list.h"
@@ -61,8 +61,7 @@ Value GetJobOutcome(Call& call) {
   outcome->DeleteAllSubnodes();
   if (!ReadOutcome(place, outcome)) return false;
   // It is no task of its own, only its steps are.
-  const auto process = static_cast<pid_t>(OptionInt(outcome, "task_id", 0));
-  if (OptionText(outcome, "state") == "interrupted" && process > 0 && kill(process, 0) == 0) {
+  if (OptionText(outcome, "state") == "interrupted" && IsMasterProcessAlive(OptionInt(outcome, "task_id", 0))) {
     SetNodeString(outcome, "state", "running");
   }
   return true;
