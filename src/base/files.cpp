@@ -104,7 +104,7 @@ std::optional<std::string> ReadFileIfExists(const sstring& path) {
   int number;
   while ((number = open(path.c_str(), O_RDONLY | O_CLOEXEC)) < 0) {
     int error = errno;
-    if (error == ENOENT) return {};
+    if (error == ENOENT || error == ENOTDIR) return {};
     if (!schedule.WaitAfter(error, "open of " + path))
       throw Error("$lang_messages.ERROR_READ_FILE_MSG", {path, SystemErrorText(error)});
   }

@@ -7,10 +7,10 @@
 #include "base/files.h"
 #include "base/hexadecimal.h"
 #include "base/split_string.h"
+#include "config/cfg_reader.h"
 #include "config/cfg_writer.h"
 #include "config/config_node.h"
 #include "config/node_access.h"
-#include "config/node_files.h"
 #include "config/permissions.h"
 #include "config/profile.h"
 
@@ -52,6 +52,17 @@ void NoteNewSubnodes(ConfigNode* current, ConfigNode* stored, const char* part, 
   }
 }
 
+// A power failure can leave nothing of it, or zeros in it.
+void ReadDatabaseFile(ConfigNode* node, const Profile& profile, const char* name, CfgKind kind) {
+  const sstring path = profile.GetMainDirectory() + name;
+  const std::string text = ReadWholeFile(path);
+  try {
+    if (!text.empty() && !Contains(text, '\0')) return ParseConfigText(node, text, path, kind);
+  } catch (const Error&) {
+  }
+  throw Error("$lang_messages.ERROR_DATABASE_FILE_DAMAGED", {path, profile.GetName()});
+}
+
 }  // namespace
 
 std::string GetProcessedFileKey(const sstring& pathname) {
@@ -90,7 +101,7 @@ void DatabaseInfo::Read() {
   if (!FileExists(path)) return;
   const std::string identity = GetFileIdentity({path});
   try {
-    ReadConfigFile(node->get(), path);
+    ReadDatabaseFile(node->get(), profile, "info.cfg", CfgKind::Text);
   } catch (...) {
     node.reset();  // the file is tried again, and never written over
     throw;
@@ -152,10 +163,9 @@ void DatabaseInfo::WriteConfigSnapshot() {
 }
 
 void DatabaseInfo::LoadConfigSnapshot() {
-  const sstring path = profile.GetMainDirectory() + "config";
-  if (!FileExists(path)) return;
+  if (!FileExists(profile.GetMainDirectory() + "config")) return;
   OwnedNode snapshot(NewNode(profile.GetContext(), nullptr, "config"));
-  ReadConfigFile(snapshot.get(), path, CfgKind::AnyName);
+  ReadDatabaseFile(snapshot.get(), profile, "config", CfgKind::AnyName);
   ConfigNode* current = profile.GetNode();
   const bool hadChanges = current->IsModified();
   auto find = [&](ConfigNode* node, const char* group) { return node->GetSubnodeByPath(group, IfMissing::Create); };

@@ -10,6 +10,7 @@
 #include "database/table_access.h"
 #include "database/upkeep_plan.h"
 #include "database/xref_groups.h"
+#include "engine/items/file_sums.h"
 #include "engine/tables/table_cells.h"
 
 namespace {
@@ -135,6 +136,16 @@ uint64_t CheckMainTable(const DatabaseCheck& check) {
 
 // --- The tables that are made from it
 
+// The number of errors that the work finds. A table whose columns are lost cannot even be opened.
+static uint64_t CountErrors(const DatabaseCheck& check, const std::function<uint64_t()>& work) {
+  try {
+    return work();
+  } catch (const DamagedFile& error) {
+    check.out << "    !!! The disk has changed " << error.parameters[0] << "\n";
+    return 1;
+  }
+}
+
 static uint64_t CheckXrefTable(const DatabaseCheck& check, size_t number, uint64_t& slots) {
   SQLDatabase& database = check.database;
   const XrefGroup& group = GetXrefGroup(database.GetProfile(), number);
@@ -178,7 +189,8 @@ static uint64_t CheckOtherTables(const DatabaseCheck& check) {
   uint64_t errors = 0;
   for (const std::string& name : names) {
     if (!Table::TableExists(database.GetFiles(), name)) continue;
-    errors += FindChangedFiles(check, *OpenLocalFileTable(database.GetFiles(), name, true));
+    errors += CountErrors(
+        check, [&] { return FindChangedFiles(check, *OpenLocalFileTable(database.GetFiles(), name, true)); });
   }
   return errors;
 }
@@ -194,7 +206,7 @@ uint64_t CheckXrefTables(const DatabaseCheck& check, std::string_view onlyGroup)
                 << ", because volatile.check_only_xref_group=" << onlyGroup << "\n";
       continue;
     }
-    const uint64_t errors = CheckXrefTable(check, group, slots);
+    const uint64_t errors = CountErrors(check, [&] { return CheckXrefTable(check, group, slots); });
     if (check.repairs && errors > 0) ForgetXrefTable(database, group);
     allErrors += errors;
   }

@@ -3,9 +3,11 @@
 #include <algorithm>
 #include <cctype>
 
+#include "base/log_dates.h"
 #include "config/node_access.h"
 #include "config/profile.h"
 #include "logs/entries/log_entries.h"
+#include "logs/entries/log_entry.h"
 #include "logs/entries/log_options.h"
 #include "logs/entries/parse_trace.h"
 #include "logs/formats/format_fields.h"
@@ -66,12 +68,23 @@ bool HeaderLines::MatchGlobalDateLine(std::string_view line) {
   return true;
 }
 
+// A table may be cut into files of which only the first has the names of the columns. None of them is a date.
+bool HeaderLines::BeginsTable(std::string_view line) {
+  if (!isCsv || fileLines != 1) return false;
+  if (!entries.GetGlobalDate().empty()) return true;
+  LogEntry* entry = entries.GetFreeLogEntry();
+  entry->StartLine(line);
+  const bool hasDate = !entry->IsRejectedByFormat() && IsNormalizedDateTime(entry->GetNormalizedDateTime());
+  entries.ReleaseLogEntry(entry);
+  return !hasDate;
+}
+
 bool HeaderLines::Read(std::string_view line) {
   fileLines++;
   if (line.empty()) return false;
   bool readsFormat = !options.format.ignoreFormatLines;
   if (readsFormat) {
-    if (const char* kind = FindFormatLineKind(line, isCsv && fileLines == 1)) {
+    if (const char* kind = FindFormatLineKind(line, BeginsTable(line))) {
       DeriveFields(line, kind);
       return true;
     }

@@ -25,6 +25,7 @@ class HeaderLines {
   bool Read(std::string_view line);
 
  private:
+  bool BeginsTable(std::string_view line);
   void DeriveFields(std::string_view line, const char* kind);
   bool ReadDashedDate(std::string_view line);
   bool MatchGlobalDateLine(std::string_view line);
@@ -36,7 +37,7 @@ class HeaderLines {
   Regexp globalDate;
   Regexp globalDateFilename;
   RegexpMatch match;
-  bool isCsv;              // the first line of each file names the columns
+  bool isCsv;
   uint64_t fileLines = 0;  // lines read from the current file
   std::string lastHeader;  // the header line that the log fields were last derived from
 };

@@ -82,6 +82,7 @@ class QueriedTable {
 
   const TableColumn& GetColumn(int field) const {
     if (const TableColumn* column = source.columns.ofField[field]) return *column;
+    if (!fields.fields.IsSessionField(field)) source.table->RaiseDamaged();
     throw Error("$lang_messages.ERROR_FIELD_NOT_IN_LOG_ENTRIES", {fields.fields.GetField(field).GetName()});
   }
 

@@ -79,9 +79,10 @@ std::string GetTextForVisitor(RunContext& ctx, const Error& error) {
 
 void DisplayAlert(RunContext& ctx, const Error& error) {
   PageAnswer& answer = ctx.State<WebState>().answer;
-  ReportError(ctx, error);
-  const std::string text = GetTextForVisitor(ctx, error);
   ConfigNode* settings = ctx.processState.volatileNode;
+  const bool isVisitorsMistake = OptionInt(settings, "status", 200) >= 400;
+  if (!isVisitorsMistake) ReportError(ctx, error);
+  const std::string text = GetTextForVisitor(ctx, error);
   if (!ctx.processState.preferences) {  // there is no tree, and so no page
     static_cast<HttpAnswer&>(answer) = MakePlainPage(500, "Error", EscapeForPage(text));
     return;
@@ -91,12 +92,13 @@ void DisplayAlert(RunContext& ctx, const Error& error) {
     SetNodeString(settings, name, "");
   }
   answer.file.Close();
-  if (OptionInt(settings, "status", 200) < 400) SetNodeInt(settings, "status", 500);
+  if (!isVisitorsMistake) SetNodeInt(settings, "status", 500);
   try {
     answer.body = EvaluatePage(ctx, "alert");
     TakeSettings(ctx, answer);
-  } catch (const Error&) {
-    static_cast<HttpAnswer&>(answer) = MakePlainPage(500, "Error", EscapeForPage(text));
+  } catch (const Error&) {  // the menu of the profile may need what is damaged
+    static_cast<HttpAnswer&>(answer) =
+        MakePlainPage(500, "Error", EscapeForPage(text) + " <a href=\"?\">To the profiles</a>");
   }
 }
 

@@ -34,6 +34,13 @@ bool IsUser(const std::string& asker) {
   return asker.starts_with(userMark);
 }
 
+// Who may be asking, before he has signed in: somebody of a network, or the user of a browser. Wrong passwords count
+// for each of them, so that nobody is kept out by those who guess beside him.
+std::string GetStranger(const PageRequest& request) {
+  const std::string mark(GetBrowserMark(request));
+  return IsBrowserMark(mark) ? browserMark + mark : GetNetwork(request.clientAddress);
+}
+
 }  // namespace
 
 PageWorkers::PageWorkers(EventLoop& loop, size_t count, std::chrono::seconds timeForPage, Deliver deliver)
@@ -81,8 +88,7 @@ void PageWorkers::HandleMessage(Worker& worker, std::vector<std::string> message
   } else if (message[0] == "may_check_password") {
     AnswerPasswordQuestion(worker, message[1], !message[2].empty());
   } else if (message[0] == "checked_password") {
-    const std::string address = GetNetwork(worker.job->request.clientAddress);
-    failedSignIns.Note(address, message[1], !message[2].empty(), Clock::now());
+    failedSignIns.Note(GetStranger(worker.job->request), message[1], !message[2].empty(), Clock::now());
   }
   AssignJobs();
 }
@@ -116,8 +122,7 @@ bool PageWorkers::MaySignIn(const std::string& asker) const {
 }
 
 void PageWorkers::AnswerPasswordQuestion(Worker& worker, const std::string& username, bool isKnown) {
-  const std::string address = GetNetwork(worker.job->request.clientAddress);
-  const int wait = failedSignIns.GetWait(address, username, isKnown, Clock::now());
+  const int wait = failedSignIns.GetWait(GetStranger(worker.job->request), username, isKnown, Clock::now());
   const bool isItsTurn = wait != 0 || isKnown || worker.job->isSignIn || MaySignIn(worker.job->asker);
   worker.job->isSignIn = !isKnown;
   worker.channel.Send({isItsTurn ? std::to_string(wait) : "later"});
@@ -182,9 +187,7 @@ bool PageWorkers::IsKnown(const std::string& asker) const {
 // One visitor with many windows must not keep the others waiting.
 std::string PageWorkers::GetAsker(const PageRequest& request) const {
   const auto user = usersOfSessions.find(std::string(GetSessionCookie(request)));
-  if (user != usersOfSessions.end()) return userMark + user->second;
-  const std::string mark(GetBrowserMark(request));
-  return IsBrowserMark(mark) ? browserMark + mark : GetNetwork(request.clientAddress);
+  return user == usersOfSessions.end() ? GetStranger(request) : userMark + user->second;
 }
 
 bool PageWorkers::HasHisShare(const std::string& asker) const {

@@ -58,6 +58,24 @@ TEST_F(LogRunTest, FollowsTheHeaderOfEachLog) {
   EXPECT_THAT(Run(), ElementsAre("10/Oct/2023 13:55:36 /a (empty)", "11/Oct/2023 13:55:36 (empty) 10.0.0.2"));
 }
 
+// Large tables are cut into files, of which only the first names the columns.
+TEST_F(LogRunTest, ARowAtTheBeginningOfAFileIsNoHeader) {
+  SetUpProfile({{"log.miscellaneous.log_data_type", "csv"},
+                {"log.format.field_separator", ","},
+                {"log.format.date_format", "auto"},
+                {"log.format.time_format", "auto"},
+                {"log.fields.date_time.type", "date_time"},
+                {"log.fields.date_time.index", "1"},
+                {"log.fields.name.index", "2"},
+                {"database.fields.date_time.type", "string"},
+                {"database.fields.name.type", "string"}});
+  directory.Write("1.log", "date_time,name\n2024-03-05 10:11:12,one\n");
+  directory.Write("2.log", "2024-03-05 10:11:13,two\n2024-03-05 10:11:14,three\n");
+  directory.Write("3.log", "name,date_time\nfour,2024-03-05 10:11:15\n");
+  EXPECT_THAT(Run(), ElementsAre("05/Mar/2024 10:11:12 one", "05/Mar/2024 10:11:13 two", "05/Mar/2024 10:11:14 three",
+                                 "05/Mar/2024 10:11:15 four"));
+}
+
 TEST_F(LogRunTest, PutsOneEntryTogetherFromSeveralLines) {
   SetUpProfile(
       {{"log.fields.id.index", "1"},

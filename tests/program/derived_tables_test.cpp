@@ -94,7 +94,7 @@ TEST_F(DerivedTablesTest, AreMadeAnewWhenTheyAreDamaged) {
   // Lost texts come only from the log.
   std::filesystem::remove_all(logAnalysisInfo + "Databases/site/main/items/page");
   WriteFile("logs/access.log", ReadFile("logs/access.log") + Line("10.0.0.1", "05/Mar/2024:23:55:00", "/c"));
-  EXPECT_THAT(Run({"-p", "site", "-a", "update_database"}).errors, HasSubstr("is damaged. Rebuild the database"));
+  EXPECT_THAT(Run({"-p", "site", "-a", "update_database"}).errors, HasSubstr("is damaged. Copy the database back"));
 }
 
 // Whoever makes a profile may leave out any field.

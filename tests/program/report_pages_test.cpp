@@ -134,6 +134,9 @@ TEST_F(ReportPagesTest, SayWhatIsWrongWithAnAddress) {
       {"/?dp=report&p=web&f=date_time~in~05/Mar/1960", 200, "No data with these filters"},
       {"/?dp=report&p=web&r=page&n=gone", 400, "This profile has no field gone"},
       {"/?dp=report&p=web&r=log_entries&c=page&c=label.x", 400, "This profile has no field label.x"},
+      {"/?dp=report&p=web&r=log_entries&c=visitors", 400, "Log entries have no field visitors"},
+      {"/?dp=report&p=web&n=ssession_events", 400, "No report counts the field ssession_events"},
+      {"/?dp=graph&p=web&graph=pie~9x9~~~~5.5", 400, "did not work"},
       {"/?dp=report&p=web&r=log_entries&at=99999999999999999999", 200, "/docs/a.html"},
       {"/?dp=report&p=web&r=calendar&in=/docs/", 400, "no list that one could go into"},
       {"/?dp=report&p=web&r=gone", 404, "This profile has no report gone"},
@@ -360,6 +363,12 @@ TEST_F(ReportPagesTest, AProfileIsMadeChangedAndDeletedInTheBrowser) {
   EXPECT_THAT(Page("/" + saved.Header("Location")), HasSubstr("To bring it to all entries"));
   EXPECT_THAT(Page("/"), HasSubstr("<b>Garden</b>"));
   EXPECT_THAT(ReadFile("profiles/shop.cfg"), HasSubstr("hits = 2;"));
+
+  const std::string folder = "database_DOT_options_DOT_server_DOT_database_directory=";
+  browser->Post("/?dp=settings&p=shop",
+                folder + logAnalysisInfo + "web.log/data");  // a file, which has nothing below it
+  EXPECT_THAT(Page("/?dp=settings&p=shop"), HasSubstr("web.log/data\""));
+  browser->Post("/?dp=settings&p=shop", folder);
 
   EXPECT_EQ(browser->Post("/?dp=settings&p=shop", "delete=true").status, 303);
   EXPECT_FALSE(Exists("profiles/shop.cfg"));

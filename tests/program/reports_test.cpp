@@ -498,8 +498,9 @@ TEST_F(ReportsTest, DamagedFilesEndInAResultOrAMessage) {
     const char* file;
     size_t place;
     std::string bytes;
-    const char* message;  // of an update; without one it goes on
+    const char* message;  // without one all is made anew that is needed
   } cases[] = {
+      {"info.cfg", 20, std::string(100, '\0'), "info.cfg' is damaged"},
       {"items/page/header", 4, "\xFF\xFF\xFF\x7F", "item table"},
       {"items/page/pool", 0, "\xFF\xFF\xFF\x7F", "item table"},
       {"Tables/main_table/header.cfg", 17, "\xFF\xFF\xFF\xFF", "main_table of the database is damaged"},
@@ -516,7 +517,8 @@ TEST_F(ReportsTest, DamagedFilesEndInAResultOrAMessage) {
     file << c.bytes;
     file.close();
     for (const char* report : {"page", "session_paths"}) {
-      EXPECT_THAT(Run({"-p", "web", "-a", "export_csv_table", "-rn", report}).status, testing::AnyOf(0, 255));
+      const RunResult run = Run({"-p", "web", "-a", "export_csv_table", "-rn", report});
+      EXPECT_THAT(run.status, testing::AnyOf(0, *c.message ? 255 : 0)) << run.errors;
     }
     WriteFile("access.log", ReadFile("access.log") + MakeLog(51).substr(MakeLog(50).size()));
     const RunResult update = Run({"-p", "web", "-a", "update_database"});

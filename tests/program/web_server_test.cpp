@@ -415,6 +415,9 @@ TEST_F(RolesTest, GuessingIsSlowedDown) {
     answer = guesser.Post("/", guess + "top-secret", false).body;
   }
   EXPECT_THAT(answer, HasSubstr("Try again in"));
+  administrator.cookies.erase("kv_authsessionid_" + std::to_string(server.port));
+  administrator.SignIn("admin", "top-secret");  // with the browser that he has signed in with before
+  EXPECT_THAT(administrator.Get("/").body, HasSubstr("dp=users"));
   // A proxy on this machine says who its clients are.
   guesser.headers = "X-Forwarded-For: 10.0.0.1, 10.0.0.2\r\n";
   EXPECT_EQ(guesser.Post("/", guess + "top-secret", false).status, 303);

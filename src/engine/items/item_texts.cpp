@@ -43,8 +43,8 @@ ItemTexts::ItemTexts(const std::string& directory, bool readOnly) : directory(di
   bool isInMemory = directory.empty() || (readOnly && !FileExists(directory + "header"));
   MappedFile::Access access = readOnly && !isInMemory ? MappedFile::ReadOnly : MappedFile::ReadWrite;
   auto path = [&](const char* name) { return isInMemory ? std::string() : directory + name; };
-  if (!readOnly && !isInMemory) {
-    CreateParentDirectories(path("header"));
+  if (!isInMemory) {
+    if (!readOnly) CreateParentDirectories(path("header"));
     // A new table gets its header last. Where there is one, the other files must not be made anew.
     for (const std::string& file : {path("pool"), path("offsets_by_num")}) {
       if (FileExists(path("header")) && (!FileExists(file) || GetFileSize(file) == 0))

@@ -119,7 +119,7 @@ void ListFiles::ReadHeader() {
   uint32_t size = header->Size() >= sizeof(uint32_t) ? ReadInteger<uint32_t>(bytes) : 0;
   oldFormat = size == 36;
   if (size != HeaderSize() || header->Size() < size)
-    throw Error("$lang_messages.ERROR_LIST_HEADER_SIZE", {directory, std::to_string(size)});
+    throw DamagedFile("$lang_messages.ERROR_LIST_HEADER_SIZE", {directory, std::to_string(size)});
   if (oldFormat) {
     numLists = ReadInteger<uint32_t>(bytes + 8);
     poolPos = ReadInteger<uint32_t>(bytes + 24);
@@ -137,7 +137,7 @@ void ListFiles::ReadHeader() {
   committedNumLists = numLists;
   const uint64_t headerEnd = HeaderSize() + numLists * EntrySize();
   if (headerEnd > header->Size() || nextListNum / 2 > numLists + mostUnusedLists || poolPos > SizeOfAreasInFile())
-    throw Error("$lang_messages.ERROR_LISTS_DAMAGED", {directory});
+    throw DamagedFile("$lang_messages.ERROR_LISTS_DAMAGED", {directory});
   OpenSums(headerEnd);
   if (readOnly) return;
   header->Resize(headerEnd);  // a writer that was killed may have left more
@@ -215,7 +215,7 @@ std::span<const int32_t> ListFiles::GetElements(const Entry& entry) {
   if (entry.length == 0) return {};
   const uint64_t room = SizeOfAreasInFile() / sizeof(int32_t) + newAreas.size();
   if (entry.offset / sizeof(int32_t) > room || entry.length > room - entry.offset / sizeof(int32_t))
-    throw Error("$lang_messages.ERROR_LISTS_DAMAGED", {directory});
+    throw DamagedFile("$lang_messages.ERROR_LISTS_DAMAGED", {directory});
   RequireWhole(*listSums, areasStart + entry.offset, entry.length * sizeof(int32_t));
   return {Area(entry.offset), entry.length};
 }
@@ -336,7 +336,7 @@ void ListFiles::ApplyChanges(const Changes& changes) {
   for (const Change& change : changes) {
     MappedFile& file = change.isInLists ? *lists : *header;
     if (change.size > sizeof change.bytes || change.position + change.size > file.Size())
-      throw Error("$lang_messages.ERROR_LISTS_DAMAGED", {directory});
+      throw DamagedFile("$lang_messages.ERROR_LISTS_DAMAGED", {directory});
     memcpy(file.Data() + change.position, change.bytes, change.size);
   }
   unlink((directory + "changes.dat").c_str());

@@ -70,14 +70,26 @@ std::unique_ptr<LocalFileTable> NewLocalFileTable(DatabaseFiles& database, Table
   return table;
 }
 
+// A power failure can leave nothing of it, or zeros in it.
+static TableSchema ReadHeader(std::string_view name, const std::string& path) {
+  const std::string header = ReadFileIfExists(path).value_or("");
+  if (Contains(header, '\0')) Table::RaiseDamaged(name);
+  try {
+    return ReadTableSchema(header, path);
+  } catch (const Error& error) {
+    const bool isBrokenText = !error.key.empty();  // else it comes from another kind of machine, or is too old
+    if (name == "main_table" && !isBrokenText) throw;
+    Table::RaiseDamaged(name);
+  }
+}
+
 std::unique_ptr<LocalFileTable> OpenLocalFileTable(DatabaseFiles& database, std::string_view name, bool readOnly) {
   const std::string directory = GetTableDirectory(database, name);
   const std::string headerPath = directory + headerName;
   while (Table::TableExists(database, name)) {
     auto watch = std::make_unique<FileWatch>(directory);
-    const std::string header = ReadWholeFile(headerPath);
-    if (header.empty()) throw Error("$lang_messages.ERROR_TABLE_DAMAGED", {name});  // as after a power failure
-    TableSchema schema = ReadTableSchema(header, headerPath);
+    if (!FileExists(headerPath) && watch->IsReplaced()) continue;
+    TableSchema schema = ReadHeader(name, headerPath);
     std::unique_ptr<LocalFileTable> table(new LocalFileTable(database, name, std::move(schema), readOnly));
     table->directoryWatch = std::move(watch);
     table->OpenRows();

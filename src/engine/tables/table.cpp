@@ -7,6 +7,7 @@
 #include "base/files.h"
 #include "base/sstring.h"
 #include "engine/items/database_files.h"
+#include "engine/items/file_sums.h"
 #include "engine/items/integer_lists.h"
 #include "engine/tables/table_directory.h"
 #include "engine/tables/unique_index.h"
@@ -45,8 +46,10 @@ const TableColumn& Table::RequireColumn(std::string_view wanted) const {
   return columns[col];
 }
 
-void Table::RaiseDamaged() const {
-  throw Error("$lang_messages.ERROR_TABLE_DAMAGED", {name});
+void Table::RaiseDamaged(std::string_view name) {
+  constexpr std::string_view message = "$lang_messages.ERROR_TABLE_DAMAGED";
+  if (name == "main_table") throw Error(message, {name});
+  throw DamagedFile(message, {name});
 }
 
 void Table::GetIntCells(std::span<const rownum_t> rows, colnum_t col, int64_t* values) {

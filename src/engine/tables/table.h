@@ -77,7 +77,9 @@ class Table {
   colnum_t GetColumnNumber(std::string_view wanted) const;
   // A column without which the table is damaged: raises when it is not there.
   const TableColumn& RequireColumn(std::string_view wanted) const;
-  [[noreturn]] void RaiseDamaged() const;
+  [[noreturn]] void RaiseDamaged() const { RaiseDamaged(name); }
+  // A DamagedFile, but for the main table.
+  [[noreturn]] static void RaiseDamaged(std::string_view name);
 
   // For a set the number of its values.
   virtual int64_t GetIntCell(rownum_t row, colnum_t col) = 0;
