@@ -144,6 +144,18 @@ TEST_F(Scheduler, WhatWasDueSinceTheLastPassRunsOnce) {
   }
 }
 
+TEST_F(Scheduler, WhatWasDueWhileTheFileWasDamagedRunsLater) {
+  constexpr time_t due = 1'728'957'600;  // 2:00
+  const std::string job = "schedule = { night = { month = * day = * hour = 2 minute = 0 }";
+  installation.files.Write("schedule.cfg", job);
+  installation.files.Write("IPC/LastSchedulerPass", std::to_string(due - 60) + "\n");
+  EXPECT_NE(ErrorOf([&] { RunScheduler(ctx, due); }), "no error");
+  EXPECT_EQ(RunScheduler(ctx, due + 1), "") << "once a minute is enough";
+  installation.files.Write("schedule.cfg", job + " }");
+  RunScheduler(ctx, due + 3'600);
+  EXPECT_EQ(WaitForCalls(1).size(), 1u);
+}
+
 TEST_F(Scheduler, AnEntryRunsItsActionsForEachProfile) {
   ConfigNode* entry = Parse(
       "actions = {"
