@@ -161,11 +161,12 @@ TEST_F(Scheduler, AnEntryRunsItsActionsForEachProfile) {
       "actions = {"
       " all = { type = update_database profile = * extra_options = none }"
       " some = { type = build_database profile = pattern:site? language = german options = { status = 3 } }"
+      " broken = { profile = web }"
       " none = { type = list_profiles extra_options = \"-x 'a b'\" }"
       " command = { type = run_command command = \"printf '%s|' > " +
       installation.files.Path() + "printed\" extra_options = \"'a b' $HOME\" } }");
   ConfigNode* results = AddSubnode(ctx.processState.volatileNode, "results");
-  RunScheduledTask(ctx, entry, results);
+  EXPECT_EQ(RunScheduledTask(ctx, entry, results).size(), 1u) << "the broken one";
   const std::string pid = "background|-volatile.parent_pid|" + std::to_string(getpid());
   const std::string origin = "|-volatile.task_originator|volatile.entry.actions.";
   EXPECT_THAT(WaitForCalls(5),
