@@ -108,6 +108,27 @@ TEST_F(TableIndicesTest, ExistUnderTheirOwnNames) {
   ExpectIndexIsRight(*table, 1);
 }
 
+TEST_F(TableIndicesTest, AreMadeAnewWhenTheDiskHasChangedThem) {
+  table->GetIndices().Add("n", "n");
+  AddRows(15'000);
+  table->Save();
+  for (const char* file : {"indices/n/header.dat", "indices/n/lists.dat"}) {
+    SCOPED_TRACE(file);
+    ExpectIndexIsRight(*Open(), 1);
+    const std::string path = TableFile(file);
+    std::filesystem::resize_file(path, std::filesystem::file_size(path) / 2);
+    ExpectIndexIsRight(*Open(), 1);
+    std::filesystem::remove(path);
+    ExpectIndexIsRight(*Open(), 1);
+  }
+  const std::string lists = TableFile("indices/n/lists.dat");
+  const uintmax_t size = std::filesystem::file_size(lists);
+  std::filesystem::resize_file(lists, 0);
+  std::filesystem::resize_file(lists, size);  // zeros
+  EXPECT_FALSE(Open()->GetIndices().FindRows(1, {7}));
+  ExpectIndexIsRight(*Open(), 1);
+}
+
 // For a profiler that is to see the first rows only.
 TEST_F(TableIndicesTest, EndTheProgramAtARow) {
   settings.lastRowOfIndex = 200'000;

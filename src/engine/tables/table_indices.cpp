@@ -120,26 +120,50 @@ void TableIndices::Forget() {
 }
 
 // Does nothing when another version has replaced the rows.
-void TableIndices::NoteIndexedRows(LockedIndex& index) {
+void TableIndices::NoteIndexedRows(LockedIndex& index, rownum_t rows) {
+  index.rowsIndexed = rows;
   TableInfo info(table.GetDirectory(), TableInfo::Change);
   TableInfo::Index* noted = info.FindIndex(index.name);
   if (table.AreRowsReplaced() || !noted) return;
-  noted->rowsIndexed = table.GetNumRows();
+  noted->rowsIndexed = rows;
   info.Write();
-  indexedRows = table.GetNumRows();
+  indexedRows = std::max(indexedRows, rows);
+}
+
+// The disk may have changed them.
+static bool CanBeRead(const std::string& lists) {
+  try {
+    const IntegerLists attempt(lists, true);
+    return true;
+  } catch (const Error&) {
+    return false;
+  }
 }
 
 // False when the index is not for these rows.
 bool TableIndices::IndexNewRows(LockedIndex& index, colnum_t col) {
   const rownum_t numRows = table.GetNumRows();
   if (!index.isForTheseRows || numRows > largestIndexedTable) return false;
+  if (index.rowsIndexed > 0 && !CanBeRead(index.directory)) NoteIndexedRows(index, 0);
   if (index.rowsIndexed >= numRows) return true;
+  try {
+    AppendRows(index, col);
+  } catch (const DamagedFile&) {
+    NoteIndexedRows(index, 0);
+    AppendRows(index, col);
+  }
+  NoteIndexedRows(index, numRows);
+  return true;
+}
+
+void TableIndices::AppendRows(const LockedIndex& index, colnum_t col) {
   DebugLine(Debug::Queries, "Updating non-unique index '", index.name, "' on ", table.GetColumnName(col),
             ", starting from row ", index.rowsIndexed);
   const char* row = table.GetRows(index.rowsIndexed) + index.rowsIndexed * table.GetRowSize();
   if (index.rowsIndexed == 0) DeleteDirectoryTree(index.directory);
   IntegerLists lists(index.directory, false, table.GetDatabase().GetSettings().listLimits);
   const TableColumn& column = table.GetColumn(col);
+  const rownum_t numRows = table.GetNumRows();
   RowRate rate("ADD INDEX " + index.name, index.rowsIndexed, numRows, table.GetDatabase().GetSettings().lastRowOfIndex,
                "exit_index_after_rows");
   for (rownum_t n = index.rowsIndexed; n < numRows; n++, row += table.GetRowSize()) {
@@ -148,8 +172,6 @@ bool TableIndices::IndexNewRows(LockedIndex& index, colnum_t col) {
     if (IsIndexed(column, value)) lists.Append(static_cast<uint32_t>(value), static_cast<int32_t>(n + 1));
   }
   lists.Save();
-  NoteIndexedRows(index);
-  return true;
 }
 
 std::optional<IntegerLists::Statistics> TableIndices::GetStatistics(std::string_view columnName) {
@@ -159,6 +181,12 @@ std::optional<IntegerLists::Statistics> TableIndices::GetStatistics(std::string_
   LockedIndex index(*this, name);
   if (!IndexNewRows(index, col)) return {};
   return IntegerLists(index.directory, true).GetListsStatistics();
+}
+
+bool TableIndices::HaveValue(std::span<const rownum_t> rows, colnum_t col, int64_t value) {
+  std::vector<int64_t> cells(rows.size());
+  if (!rows.empty()) table.GetIntCells(rows, col, cells.data());
+  return std::ranges::all_of(cells, [&](int64_t cell) { return cell == value; });
 }
 
 std::optional<std::vector<rownum_t>> TableIndices::FindRows(colnum_t col, const std::vector<int64_t>& values,
@@ -180,11 +208,16 @@ std::optional<std::vector<rownum_t>> TableIndices::FindRows(colnum_t col, const 
   }
   std::vector<rownum_t> rows;
   for (int64_t value : values) {
+    const size_t first = rows.size();
     IntegerLists::Cursor cursor;
     int32_t entry = lists.GetFirst(static_cast<uint32_t>(value), cursor);
-    for (; entry != IntegerLists::endOfList; entry = lists.GetNext(cursor)) {
+    for (; entry > 0 && entry != IntegerLists::endOfList; entry = lists.GetNext(cursor)) {
       // The index may know rows that were added after this table was opened.
       if (static_cast<rownum_t>(entry) <= numRows) rows.push_back(entry - 1);
+    }
+    if (entry <= 0 || !HaveValue(std::span(rows).subspan(first), col, value)) {  // the disk has changed the index
+      NoteIndexedRows(index, 0);
+      return {};
     }
   }
   std::ranges::sort(rows);
@@ -217,6 +250,6 @@ std::unique_ptr<UniqueIndex> TableIndices::GetStoredUnique(const std::string& na
                      index.directory + "/header.cfg");
   WriteTemporaryFile({reinterpret_cast<const char*>(rowOfValue.data()), rowOfValue.size_bytes()}, path);
   // Values that lie too far apart are not kept: each user makes the index anew.
-  if (!rowOfValue.empty()) NoteIndexedRows(index);
+  if (!rowOfValue.empty()) NoteIndexedRows(index, table.GetNumRows());
   return made;
 }

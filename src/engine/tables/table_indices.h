@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <memory>
 #include <optional>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -55,7 +56,9 @@ class TableIndices {
   void Forget();
 
   bool IndexNewRows(LockedIndex& index, colnum_t col);
-  void NoteIndexedRows(LockedIndex& index);
+  void AppendRows(const LockedIndex& index, colnum_t col);
+  void NoteIndexedRows(LockedIndex& index, rownum_t rows);
+  bool HaveValue(std::span<const rownum_t> rows, colnum_t col, int64_t value);
   std::unique_ptr<UniqueIndex> MakeUnique(colnum_t col);
   std::unique_ptr<UniqueIndex> GetStoredUnique(const std::string& name, colnum_t col);
 
