@@ -46,12 +46,13 @@ TEST(NewYears, TheNameOfAFileTellsItsYear) {
   };
   const char* copied = "05/Nov/2028 10:00:00";
   const Case cases[] = {
-      {"01/Jan/2026", "31/Dec/2026 23:59:59", {"Jan  1 2026", "Jun  3 2026", "Dec 31 2026"}},
-      {"01/Jan/2026", "03/Jun/2026 11:00:00", {"Jan  1 2026", "Jun  3 2026"}},
+      {"01/Jan/2026", "31/Dec/2026 09:00:02", {"Jan  1 2026", "Jun  3 2026", "Dec 31 2026"}},
+      {"01/Jan/2026", "03/Jun/2026 11:30:00", {"Jan  1 2026", "Jun  3 2026"}},
       {"01/Jan/2026", copied, {"Jan  1 2026", "Jun  3 2026"}},
       {"01/Jan/2026", "01/Jan/2026 00:00:10", {"Jan  1 2025", "Jun  3 2025", "Dec 31 2025"}},
       {"01/Jan/2026", copied, {"Jan  1 2025", "Jun  3 2025", "Dec 31 2025"}},
-      {"01/Apr/2025", "31/Mar/2026 23:59:59", {"Apr  1 2025", "Dec 31 2025", "Jan  1 2026", "Mar 31 2026"}},
+      {"01/Jan/2026", "31/Dec/2026 09:00:02", {"Nov  5 2026", "Dec 31 2026"}},  // begun within the year
+      {"01/Apr/2025", "31/Mar/2026 10:00:00", {"Apr  1 2025", "Dec 31 2025", "Jan  1 2026", "Mar 31 2026"}},
       {"01/Apr/2026", copied, {"Apr  1 2025", "Dec 31 2025", "Jan  1 2026", "Mar 31 2026"}},
       {"01/Jun/2026", copied, {"Jun  1 2026", "Jun 30 2026"}},
       {"01/Jun/2026", copied, {"May  1 2026", "May 31 2026"}},
@@ -60,7 +61,7 @@ TEST(NewYears, TheNameOfAFileTellsItsYear) {
       {"04/Jan/2026", copied, {"Dec 28 2025", "Jan  4 2026"}},
       {"28/Dec/2025", copied, {"Dec 28 2025", "Jan  3 2026"}},
       {"01/Jan/2026", copied, {"Dec 31 2025", "Jan  1 2026"}},
-      {"13/Jun/2023", "13/Jun/2027 06:00:00", {"Jun 12 2023", "Jun 13 2023"}},
+      {"13/Jun/2023", "13/Jun/2027 06:07:31", {"Jun 12 2023", "Jun 13 2023"}},
       // Sorted by host; and a device whose clock was not yet set
       {"01/Jan/2026", copied, {"Jan  1 2026", "Jul  9 2026", "Jan  9 2026", "Jun  3 2026"}},
       {"05/Oct/2026", "05/Oct/2026 10:00:00", {"Sep  1 2026", "Oct  5 2026", "Jan  1 2026"}},
@@ -71,7 +72,7 @@ TEST(NewYears, TheNameOfAFileTellsItsYear) {
     const int64_t written = ParseDateTimeToEpoch(c.written);
     const int64_t latest =
         search.FindLatestTimeByName(ParseDateTimeToEpoch(c.name + std::string(" 00:00:00")), written);
-    const MissingYear year = ReadMissingYear("thisyear", std::min(latest, written));
+    const MissingYear year = ReadMissingYear("thisyear", latest > 0 ? std::min(latest, written) : written);
     for (const std::string line : c.lines) {
       EXPECT_EQ(year.Of(ParseMonth(line), std::stoi(line.substr(4, 2))), std::stoi(line.substr(7)))
           << c.name << " " << c.written << ": " << line;

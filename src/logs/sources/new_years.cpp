@@ -11,8 +11,9 @@
 namespace {
 
 constexpr size_t dateLength = 6;                // "Dec 31", "12-31 "
-constexpr size_t startLength = dateLength + 4;  // with the hour, which tells that no year follows
-constexpr int daysOfMonth = 31;                 // in a count that only compares
+constexpr size_t startLength = dateLength + 9;  // with the time, which tells that no year follows
+constexpr int64_t secondsOfDay = 86'400;
+constexpr int daysOfMonth = 31;  // in a count that only compares
 
 int ReadNumber(std::string_view text, size_t at) {
   const int tens = text[at] == ' ' ? 0 : text[at] - '0';
@@ -48,9 +49,13 @@ bool NewYears::BeginsWithShortDate(std::string_view line) {
 
 // The clocks of many devices begin with "Jan  1" until they are set: then the year was none.
 void NewYears::AddLineStart(std::string_view start, uint64_t place) {
-  if (start.starts_with(lastDate) && !lastDate.empty()) return;
+  if (start.starts_with(lastDate) && !lastDate.empty()) {
+    lastStart = start;
+    return;
+  }
   const int day = ReadDay(start);
   if (day == 0) return;
+  lastStart = start;
   constexpr int halfYear = 6 * daysOfMonth;
   if (lastDay > 0 && day < lastDay - halfYear) places.push_back(place);
   if (lastDay > 0 && day > lastDay + halfYear && !places.empty()) places.pop_back();
@@ -90,30 +95,35 @@ int NewYears::FindYearOfLastLine(int64_t latestTime) const {
   return ReadMissingYear("thisyear", latestTime).Of(month, lastDay - month * daysOfMonth);
 }
 
+// Whether the file was written last when its last line says, but for the time zone. Copies may have any time.
+bool NewYears::IsOriginal(int64_t written) const {
+  constexpr int64_t largestOffset = 14 * 3600, offsetStep = 900, delay = 10;
+  const size_t time = lastStart.find(':') - 2;
+  const auto read = [&](size_t at) { return ReadNumber(lastStart, time + at); };
+  const int64_t lastLine =
+      PlaceInYear(lastDay, FindYearOfLastLine(written)) * secondsOfDay + read(0) * 3600 + read(3) * 60 + read(6);
+  const int64_t later = written - lastLine + largestOffset;
+  return later >= 0 && later <= 2 * largestOffset && later % offsetStep <= delay;
+}
+
 int64_t NewYears::FindLatestTimeByName(int64_t named, int64_t written) const {
-  constexpr int64_t secondsOfDay = 86'400, month = 31, longestYear = 366;
-  if (named <= 0) return 0;
+  constexpr int64_t month = 31, longestYear = 366;
   const int64_t namedDay = named / secondsOfDay;
   const int64_t usualLatest = (namedDay + month) * secondsOfDay;
+  if (named <= 0 || (firstDay > 0 && IsOriginal(written))) return 0;
   if (firstDay == 0) return usualLatest;
 
-  const auto findFirstDay = [&](int year) { return PlaceInYear(firstDay, year - static_cast<int>(places.size())); };
   // How many days the name is off when the last line is of this year.
   const auto findMiss = [&](int year) {
+    const int64_t start = PlaceInYear(firstDay, year - static_cast<int>(places.size()));
     const int64_t end = PlaceInYear(lastDay, year);
-    return std::min(std::abs(namedDay - findFirstDay(year)), namedDay > end ? namedDay - end - 1 : end - namedDay);
+    return std::min(std::abs(namedDay - start), namedDay > end ? namedDay - end - 1 : end - namedDay);
   };
   int year = FindYearOfLastLine(written);
-  // A yearly file may have either name. Then the time of writing decides, unless it is that of a copy. Days end up to
-  // half a day later than in UTC.
-  const bool isOriginal = written < PlaceInYear(lastDay, year) * secondsOfDay + secondsOfDay * 3 / 2;
-  int64_t miss = findMiss(year) - (isOriginal ? month : 0);
   for (int earlier = year - 1; PlaceInYear(lastDay, earlier) >= namedDay - longestYear; earlier--) {
-    if (findMiss(earlier) > miss) continue;
-    year = earlier;
-    miss = findMiss(earlier);
+    if (findMiss(earlier) <= findMiss(year)) year = earlier;
   }
-  if (miss > month) return usualLatest;
+  if (findMiss(year) > month) return usualLatest;
 
   // Lines may stand out of order: the rest of the year is shared between its end and its beginning.
   const int64_t end = PlaceInYear(lastDay, year);

@@ -23,16 +23,19 @@ class NewYears {
   // given, tells the year of each.
   std::vector<Year> FindEarlierYears(int64_t latestTime) const;
   // The latest time that its last line can have, for a file with this date in its name: files are named by their first
-  // day, or by the one behind their last. Copies lose the time of writing, and keep their names. 0 without a date.
+  // day, or by the one behind their last. Copies lose the time of writing, and keep their names. 0 where the
+  // name tells nothing.
   int64_t FindLatestTimeByName(int64_t named, int64_t written) const;
 
  private:
   void AddLineStart(std::string_view start, uint64_t place);
   int FindYearOfLastLine(int64_t latestTime) const;
+  bool IsOriginal(int64_t written) const;
 
   std::vector<uint64_t> places;
   uint64_t length = 0;    // of the text so far
   bool isInLine = false;  // it ends within a line
   std::string lastDate;   // as it was written
+  std::string lastStart;  // of a line, with date and time
   int firstDay = 0, lastDay = 0;
 };
