@@ -63,8 +63,7 @@ std::function<bool(long)> MakeEndOfPatience(const BackgroundTask& task) {
   const time_t begin = time(nullptr);
   return [begin](long id) {
     constexpr time_t patience = 60;
-    return time(nullptr) - begin > patience &&
-           ReadFileIfExists(GetTaskFilePath(id, TaskFile::Status)).value_or("").starts_with("awaiting_log_lines");
+    return time(nullptr) - begin > patience && IsAwaitingLogLines(id);
   };
 }
 
@@ -95,6 +94,10 @@ long StartBackgroundTask(RunContext& ctx, const BackgroundTask& task) {
   }
   if (task.foreground) return RunAndWait(ctx, task, program, arguments);
   return SpawnBackgroundProcess(program, arguments, task.independent, task.isSilent);
+}
+
+bool IsAwaitingLogLines(long task) {
+  return ReadFileIfExists(GetTaskFilePath(task, TaskFile::Status)).value_or("").starts_with("awaiting_log_lines");
 }
 
 std::vector<sstring> SplitArguments(std::string_view text) {

@@ -30,5 +30,8 @@ constexpr const char* readerOfDatabase = "reader";
 // failed; in the background the result is its id. Raises an error when a background process cannot be started.
 long StartBackgroundTask(RunContext& ctx, const BackgroundTask& task);
 
+// Whether the build or update has read all that there is, and waits for what the log will bring.
+bool IsAwaitingLogLines(long task);
+
 // The words of a command line. Quotes of three kinds (", ' and `) keep blanks in a word; a closing quote ends it.
 std::vector<sstring> SplitArguments(std::string_view text);

@@ -99,20 +99,36 @@ std::string RunCommand(RunContext& ctx, ConfigNode* action, BackgroundTask task)
   return reason;
 }
 
-// Whether another update than this one runs, or was done since this one began. One that follows a log without an end
-// goes on for ever, and what another one reads is not read twice.
-constexpr time_t notBegun = std::numeric_limits<time_t>::max();
-bool IsUpdatedByAnother(RunContext& ctx, const BackgroundTask& update, time_t begin) {
+// Whether `outcome` tells of a build or an update of the profile: the last one, which may still run.
+bool ReadUpdate(RunContext& ctx, const sstring& profile, ConfigNode* outcome) {
   try {
-    ConfigNode* node = ctx.processState.profiles->FindSubnode(update.profile);
-    const OwnedNode outcome(NewNode(ctx, nullptr, "outcome"));
-    if (!node || !ReadOutcome(GetProfile(node).GetDatabaseDirectory(), outcome.get())) return false;
-    const std::string_view action = OptionText(outcome.get(), "action"), state = OptionText(outcome.get(), "state");
-    const bool isDone = state == "done" && OptionText(outcome.get(), "originator") != update.originator &&
-                        static_cast<time_t>(outcome.get()->FindSubnode("ended")->GetUint64Value()) >= begin;
-    return (state == "running" || isDone) && (action == "update_database" || action == "build_database");
+    ConfigNode* node = ctx.processState.profiles->FindSubnode(profile);
+    if (!node || !ReadOutcome(GetProfile(node).GetDatabaseDirectory(), outcome)) return false;
+    const std::string_view action = OptionText(outcome, "action");
+    return action == "update_database" || action == "build_database";
   } catch (const Error&) {  // the update itself says what is wrong with the profile
     return false;
+  }
+}
+
+// Whether another update than this one runs, or was done since this one began: what it reads is not read twice.
+constexpr time_t notBegun = std::numeric_limits<time_t>::max();
+bool IsUpdatedByAnother(RunContext& ctx, const BackgroundTask& update, time_t begin) {
+  const OwnedNode outcome(NewNode(ctx, nullptr, "outcome"));
+  if (!ReadUpdate(ctx, update.profile, outcome.get())) return false;
+  const std::string_view state = OptionText(outcome.get(), "state");
+  const bool isDone = state == "done" && OptionText(outcome.get(), "originator") != update.originator &&
+                      static_cast<time_t>(outcome->FindSubnode("ended")->GetUint64Value()) >= begin;
+  return state == "running" || isDone;
+}
+
+// One that follows a log without an end goes on for ever.
+void AwaitOtherUpdate(RunContext& ctx, const sstring& profile) {
+  for (;;) {
+    const OwnedNode outcome(NewNode(ctx, nullptr, "outcome"));
+    if (!ReadUpdate(ctx, profile, outcome.get()) || OptionText(outcome.get(), "state") != "running") return;
+    if (IsAwaitingLogLines(OptionInt(outcome.get(), "task_id", 0))) return;
+    SleepMilliseconds(500);
   }
 }
 
@@ -158,6 +174,9 @@ std::vector<FailedStep> RunScheduledTask(RunContext& ctx, ConfigNode* entry, Con
     task.isOneOfSeveral = profiles.size() > 1;
     if (profiles.empty() && named != "*") note("", DescribeMissingProfile(ctx, GetProfilePattern(std::string(named))));
     for (const sstring& profile : profiles) note(profile, RunForProfile(ctx, task, profile, actionResults));
+    // The next step may mail what another job is just adding.
+    if (task.action != "update_database" || action == actions->Subnodes().back()) continue;
+    for (const sstring& profile : profiles) AwaitOtherUpdate(ctx, profile);
   }
   return failed;
 }

@@ -1,4 +1,3 @@
-#include "config/config_node.h"
 #include "tasks/scheduler.h"
 
 #include <gmock/gmock.h>
@@ -6,12 +5,15 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <memory>
 #include <sstream>
+#include <thread>
 
 #include "base/errors.h"
 #include "base/file_lock.h"
 #include "base/system_facts.h"
 #include "config/cfg_reader.h"
+#include "config/config_node.h"
 #include "config/node_access.h"
 #include "config/task_files.h"
 #include "installation.h"
@@ -183,6 +185,23 @@ TEST_F(Scheduler, AnUpdateThatRunsIsEnough) {
         "outcome = { action = update_database state = done ended = " + std::to_string(ended) + " }");
     EXPECT_EQ(RunScheduledTask(ctx, entry, nullptr).empty(), ended > time(nullptr));
   }
+}
+
+// Else a report that is mailed next lacks what the other one is just adding.
+TEST_F(Scheduler, TheNextStepWaitsForTheUpdateOfAnotherJob) {
+  installation.files.Write("Databases/web/outcome.cfg",
+                           "outcome = { action = update_database state = running task_id = 7 }");
+  auto lock = std::make_unique<FileLock>(GetTaskFilePath(7, TaskFile::Lock));
+  std::thread other([&] {
+    SleepMilliseconds(300);
+    installation.files.Write("updated", "");
+    lock.reset();
+  });
+  ConfigNode* entry =
+      Parse("actions = { 0 = { type = update_database profile = web } 1 = { type = run_command command = \"test -e " +
+            installation.files.Path() + "updated\" } }");
+  EXPECT_TRUE(RunScheduledTask(ctx, entry, nullptr).empty());
+  other.join();
 }
 
 TEST_F(Scheduler, APatternRunsTheProgramForEachProfile) {

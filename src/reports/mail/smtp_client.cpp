@@ -101,7 +101,7 @@ class SmtpConnection {
     std::string text = ReplaceAll(mail, "\r\n.", "\r\n..");
     if (text.starts_with('.')) text.insert(0, ".");
     socket->timeoutSeconds = secondsForDelivery;
-    socket->WriteBytes(text + (text.ends_with("\r\n") ? ".\r\n" : "\r\n.\r\n"));
+    if (!socket->WriteBytes(text + (text.ends_with("\r\n") ? ".\r\n" : "\r\n.\r\n"))) throw MakeLoss();
     const std::string answer = ReadFTPResponse(*socket);
     if (answer.empty()) {  // perhaps it was delivered: a second one would be too many
       throw Error("$lang_messages.ERROR_MAIL_UNCERTAIN", {GetPlace(server), socket->DescribeEnd()});
