@@ -80,7 +80,7 @@ std::string GetTextForVisitor(RunContext& ctx, const Error& error) {
 void DisplayAlert(RunContext& ctx, const Error& error) {
   PageAnswer& answer = ctx.State<WebState>().answer;
   ConfigNode* settings = ctx.processState.volatileNode;
-  const bool isVisitorsMistake = OptionInt(settings, "status", 200) >= 400;
+  const bool isVisitorsMistake = OptionInt(settings, "status", 200) / 100 == 4;
   if (!isVisitorsMistake) ReportError(ctx, error);
   const std::string text = GetTextForVisitor(ctx, error);
   if (!ctx.processState.preferences) {  // there is no tree, and so no page

@@ -12,5 +12,5 @@ class RunContext;
 // page "alert", and that one, if it fails too, to a short page of the program's own.
 void DisplayCgiPage(RunContext& ctx, std::string_view name);
 
-// Reports the error, and makes the page "alert" the answer.
+// Makes the page "alert" the answer, and reports the error unless the visitor can put it right.
 void DisplayAlert(RunContext& ctx, const Error& error);

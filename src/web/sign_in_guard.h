@@ -34,7 +34,7 @@ class SignInGuard {
 };
 
 // How often an address has given wrong passwords, for one name and for all together. A name alone is never locked, or
-// anybody could lock out its owner.
+// anybody could lock out its owner. A browser that a user has signed in with counts as an address of its own.
 class FailedSignIns {
  public:
   using Clock = std::chrono::steady_clock;

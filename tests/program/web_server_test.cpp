@@ -177,6 +177,15 @@ TEST_F(RolesTest, NoPageShowsAViewerAnotherProfile) {
   EXPECT_EQ(office.Get("/?dp=index&p=board&p=shop").status, 200);
 }
 
+// It names files and machines.
+TEST_F(RolesTest, OnlyAdministratorsLearnWhyAnUpdateHasFailed) {
+  WriteFile("Databases/shop/outcome.cfg", "outcome = { state = \"failed\" ended = 1 text = \"no /srv/shop.log\" }");
+  Browser office(server.port);
+  office.SignIn("office", "pw");
+  EXPECT_THAT(office.Get("/").body, AllOf(HasSubstr("Last update failed"), Not(HasSubstr("/srv/"))));
+  EXPECT_THAT(administrator.Get("/").body, HasSubstr("no /srv/shop.log"));
+}
+
 TEST_F(RolesTest, FormsOfOthersChangeNothing) {
   const std::string newUser = "username=evil&password1=x&password2=x&role=role_1";
   EXPECT_EQ(administrator.Post("/?dp=users&user=", newUser, false).status, 403) << "sent by another site";

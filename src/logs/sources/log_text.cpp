@@ -147,7 +147,10 @@ size_t RemoveHoles(char* text, size_t searched, size_t size) {
     const size_t end = std::min(std::string_view(text, size).find_first_not_of('@', at), size);
     if (end == size) break;
     const size_t length = CountHoleAtEnd({text, end});
-    if (length == 0) continue;
+    if (length == 0 || text[end] == '\n' || text[end] == '\r') {  // somebody wrote it so
+      at = end;
+      continue;
+    }
     size_t start = end - length;
     if (start > 0 && text[start - 1] != '\n') text[start++] = '\n';
     std::memmove(text + start, text + end, size - end);

@@ -50,7 +50,7 @@ class LogTextReader {
 
 // When a machine crashes, its logs keep NULs for what was not written any more: from the middle of a line on, and the
 // next line follows at once. Takes such holes out of the text, with a line end in place of each, but for one at the end
-// of the text. Those that end before `searched` are known not to be there. Returns the new size.
+// of a line or of the text. Those that end before `searched` are known not to be there. Returns the new size.
 size_t RemoveHoles(char* text, size_t searched, size_t size);
 // The length of the hole at the end of the text.
 size_t CountHoleAtEnd(std::string_view text);
