@@ -153,30 +153,36 @@ std::string RunForProfile(RunContext& ctx, BackgroundTask task, const sstring& p
                          error.empty() ? "(" + DescribeStatus(status) + ")" : error});
 }
 
+void RunStep(RunContext& ctx, ConfigNode* action, bool isLast, ConfigNode* results, std::vector<FailedStep>& failed) {
+  const auto note = [&](const sstring& profile, std::string reason) {
+    if (!reason.empty()) failed.push_back({profile, std::move(reason)});
+  };
+  if (!action->HasSubnode("type")) throw Error("$lang_messages.ERROR_JOB_STEP_WITHOUT_TYPE", {action->GetName()});
+  BackgroundTask task = DescribeAction(action);
+  const std::string_view named = OptionText(action, "profile");
+  WriteTaskLogLine("RUN_SCHEDULED_TASK", task.action, named);
+  if (task.action == "run_command") return note("", RunCommand(ctx, action, task));
+  const std::vector<sstring> profiles = GetProfilesOfAction(ctx, action);
+  task.isOneOfSeveral = profiles.size() > 1;
+  if (profiles.empty() && named != "*") note("", DescribeMissingProfile(ctx, GetProfilePattern(std::string(named))));
+  for (const sstring& profile : profiles) note(profile, RunForProfile(ctx, task, profile, results));
+  // The next step may mail what another job is just adding.
+  if (task.action != "update_database" || isLast) return;
+  for (const sstring& profile : profiles) AwaitOtherUpdate(ctx, profile);
+}
+
 }  // namespace
 
 std::vector<FailedStep> RunScheduledTask(RunContext& ctx, ConfigNode* entry, ConfigNode* results) {
   std::vector<FailedStep> failed;
-  const auto note = [&](const sstring& profile, std::string reason) {
-    if (!reason.empty()) failed.push_back({profile, std::move(reason)});
-  };
-  ConfigNode* actions = entry->GetSubnodeByPath("actions", IfMissing::Raise);
-  for (ConfigNode* action : actions->Subnodes()) {
-    ConfigNode* actionResults = results ? AddSubnode(results, action->GetName()) : nullptr;
-    BackgroundTask task = DescribeAction(action);
-    const std::string_view named = OptionText(action, "profile");
-    WriteTaskLogLine("RUN_SCHEDULED_TASK", task.action, named);
-    if (task.action == "run_command") {
-      note("", RunCommand(ctx, action, task));
-      continue;
+  const std::vector<ConfigNode*>& actions = entry->GetSubnodeByPath("actions", IfMissing::Raise)->Subnodes();
+  for (ConfigNode* action : actions) {
+    try {
+      RunStep(ctx, action, action == actions.back(), results ? AddSubnode(results, action->GetName()) : nullptr,
+              failed);
+    } catch (const Error& error) {  // the others run all the same
+      failed.push_back({"", GetErrorText(ctx, error)});
     }
-    const std::vector<sstring> profiles = GetProfilesOfAction(ctx, action);
-    task.isOneOfSeveral = profiles.size() > 1;
-    if (profiles.empty() && named != "*") note("", DescribeMissingProfile(ctx, GetProfilePattern(std::string(named))));
-    for (const sstring& profile : profiles) note(profile, RunForProfile(ctx, task, profile, actionResults));
-    // The next step may mail what another job is just adding.
-    if (task.action != "update_database" || action == actions->Subnodes().back()) continue;
-    for (const sstring& profile : profiles) AwaitOtherUpdate(ctx, profile);
   }
   return failed;
 }

@@ -8,6 +8,7 @@
 #include <cstdlib>
 #include <ctime>
 #include <utility>
+#include <vector>
 
 #include "base/errors.h"
 #include "base/files.h"
@@ -141,11 +142,13 @@ void NoteBrokenEntry(RunContext& ctx, ConfigNode* entry, const std::string& reas
 
 std::string RunScheduler(RunContext& ctx, time_t now) {
   const time_t thisMinute = now - now % minute;
-  const time_t last = BeginPass(ctx, thisMinute);
-  if (last >= thisMinute) return "";
+  if (std::exchange(ctx.State<TaskState>().lastLookAtSchedule, thisMinute) == thisMinute) return "";
+  // Raises when the file is damaged: what is due then starts when somebody has mended it.
   ReloadScheduleIfChanged(ctx);
+  const std::vector<ConfigNode*>& entries = ctx.processState.schedule->Subnodes();
+  const time_t last = BeginPass(ctx, thisMinute);
   std::string broken;
-  for (ConfigNode* entry : ctx.processState.schedule->Subnodes()) {
+  for (ConfigNode* entry : entries) {
     try {
       time_t time = last + minute;
       while (time <= thisMinute && !IsDueAt(entry, time)) time += minute;

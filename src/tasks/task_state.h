@@ -23,8 +23,9 @@ struct TaskState : FolderState {
   sstring childErrorText;                                // why the last foreground child failed; "" when it did not
   bool cleanTempFoldersAtEnd = true;                     // off in the short runs that only look at a task
 
-  time_t lastSchedulerPass = 0;  // its minute
-  timespec scheduleTime = {};    // of the schedule file that was read last
+  time_t lastLookAtSchedule = 0;  // its minute
+  time_t lastSchedulerPass = 0;   // the same, when the schedule could be read
+  timespec scheduleTime = {};     // of the schedule file that was read last
 
   // Left by a log-processing run for the summary of a build or update.
   uint64_t logEntriesAccepted = 0;

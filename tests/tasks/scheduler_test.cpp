@@ -144,16 +144,29 @@ TEST_F(Scheduler, WhatWasDueSinceTheLastPassRunsOnce) {
   }
 }
 
+TEST_F(Scheduler, WhatWasDueWhileTheFileWasDamagedRunsLater) {
+  constexpr time_t due = 1'728'957'600;  // 2:00
+  const std::string job = "schedule = { night = { month = * day = * hour = 2 minute = 0 }";
+  installation.files.Write("schedule.cfg", job);
+  installation.files.Write("IPC/LastSchedulerPass", std::to_string(due - 60) + "\n");
+  EXPECT_NE(ErrorOf([&] { RunScheduler(ctx, due); }), "no error");
+  EXPECT_EQ(RunScheduler(ctx, due + 1), "") << "once a minute is enough";
+  installation.files.Write("schedule.cfg", job + " }");
+  RunScheduler(ctx, due + 3'600);
+  EXPECT_EQ(WaitForCalls(1).size(), 1u);
+}
+
 TEST_F(Scheduler, AnEntryRunsItsActionsForEachProfile) {
   ConfigNode* entry = Parse(
       "actions = {"
       " all = { type = update_database profile = * extra_options = none }"
       " some = { type = build_database profile = pattern:site? language = german options = { status = 3 } }"
+      " broken = { profile = web }"
       " none = { type = list_profiles extra_options = \"-x 'a b'\" }"
       " command = { type = run_command command = \"printf '%s|' > " +
       installation.files.Path() + "printed\" extra_options = \"'a b' $HOME\" } }");
   ConfigNode* results = AddSubnode(ctx.processState.volatileNode, "results");
-  RunScheduledTask(ctx, entry, results);
+  EXPECT_EQ(RunScheduledTask(ctx, entry, results).size(), 1u) << "the broken one";
   const std::string pid = "background|-volatile.parent_pid|" + std::to_string(getpid());
   const std::string origin = "|-volatile.task_originator|volatile.entry.actions.";
   EXPECT_THAT(WaitForCalls(5),

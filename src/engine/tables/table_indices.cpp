@@ -183,12 +183,6 @@ std::optional<IntegerLists::Statistics> TableIndices::GetStatistics(std::string_
   return IntegerLists(index.directory, true).GetListsStatistics();
 }
 
-bool TableIndices::HaveValue(std::span<const rownum_t> rows, colnum_t col, int64_t value) {
-  std::vector<int64_t> cells(rows.size());
-  if (!rows.empty()) table.GetIntCells(rows, col, cells.data());
-  return std::ranges::all_of(cells, [&](int64_t cell) { return cell == value; });
-}
-
 std::optional<std::vector<rownum_t>> TableIndices::FindRows(colnum_t col, const std::vector<int64_t>& values,
                                                             rownum_t oneOfRows) {
   const rownum_t numRows = table.GetNumRows();
@@ -208,20 +202,24 @@ std::optional<std::vector<rownum_t>> TableIndices::FindRows(colnum_t col, const 
   }
   std::vector<rownum_t> rows;
   for (int64_t value : values) {
-    const size_t first = rows.size();
     IntegerLists::Cursor cursor;
     int32_t entry = lists.GetFirst(static_cast<uint32_t>(value), cursor);
-    for (; entry > 0 && entry != IntegerLists::endOfList; entry = lists.GetNext(cursor)) {
+    for (; entry != IntegerLists::endOfList; entry = lists.GetNext(cursor)) {
       // The index may know rows that were added after this table was opened.
       if (static_cast<rownum_t>(entry) <= numRows) rows.push_back(entry - 1);
-    }
-    if (entry <= 0 || !HaveValue(std::span(rows).subspan(first), col, value)) {  // the disk has changed the index
-      NoteIndexedRows(index, 0);
-      return {};
     }
   }
   std::ranges::sort(rows);
   rows.erase(std::unique(rows.begin(), rows.end()), rows.end());
+  // One row tells when the disk has left zeros of the index, or that of another column. It is made anew at the next
+  // use.
+  const auto hasValue = [&](rownum_t row) {
+    return row < numRows && std::ranges::find(values, table.GetIntCell(row, col)) != values.end();
+  };
+  if (!rows.empty() && !hasValue(rows.back())) {
+    NoteIndexedRows(index, 0);
+    return {};
+  }
   return rows;
 }
 

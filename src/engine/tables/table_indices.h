@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <memory>
 #include <optional>
-#include <span>
 #include <string>
 #include <vector>
 
@@ -58,7 +57,6 @@ class TableIndices {
   bool IndexNewRows(LockedIndex& index, colnum_t col);
   void AppendRows(const LockedIndex& index, colnum_t col);
   void NoteIndexedRows(LockedIndex& index, rownum_t rows);
-  bool HaveValue(std::span<const rownum_t> rows, colnum_t col, int64_t value);
   std::unique_ptr<UniqueIndex> MakeUnique(colnum_t col);
   std::unique_ptr<UniqueIndex> GetStoredUnique(const std::string& name, colnum_t col);
 

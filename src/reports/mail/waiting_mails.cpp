@@ -144,7 +144,9 @@ static void LeaveToJob(RunContext& ctx, const MailDelivery& delivery, const std:
 bool SendForJob(RunContext& ctx, MailDelivery& delivery) {
   const std::string directory(OptionText(ctx.processState.volatileNode, directoryOption));
   if (directory.empty() || !FileLock::SeemsLocked(directory + lockFile)) return false;
-  if (FindAbsence(delivery.GetServer())) {
+  constexpr int64_t recently = 180;  // while mails wait, the job itself asks again every minute or two
+  const std::optional<Absence> absence = FindAbsence(delivery.GetServer());
+  if (absence && absence->secondsSinceTry < recently) {
     const Error isAway("$lang_messages.ERROR_SMTP_SERVER_REFUSED_CONNECTION", {GetPlace(delivery.GetServer())});
     delivery.PutOff(GetErrorText(ctx, isAway));
   } else if (delivery.Attempt(ctx)) {
