@@ -55,7 +55,7 @@ bool LogReading::IsRoundOver() {
 // A hole at the end waits, too, for more of it may follow: some servers keep room behind the last line. The handler
 // does not see it, and need not know that what waits may become shorter.
 void LogReading::HandleWholeLines(LineHandler& handler, size_t size) {
-  constexpr size_t mostRoom = 64 << 10;
+  constexpr size_t mostRoom = 256 << 10;
   size = RemoveHoles(text.data(), waiting, size);
   const size_t hole = CountHoleAtEnd({text.data(), size});
   const size_t kept = std::min(hole, mostRoom);

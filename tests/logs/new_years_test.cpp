@@ -31,6 +31,7 @@ TEST(NewYears, AreFoundInLogsThatGoOnForLongerThanAYear) {
       {start + newYear + start + newYear + end, "31/Dec/2024 Jan  1; 31/Dec/2025 Jan  1; "},
       {start + unset + unset + newYear + end, "31/Dec/2025 Jan  1; "},
       {"02-01 10:00:00 a\n12-31 10:00:00 b\n01-02 10:00:00 c\n03-05 10:00:00 d\n", "31/Dec/2025 01-02 ; "},
+      {"[Feb  1 10:00:00] a\n[Dec 31 10:00:00] b\n[Jan  2 10:00:00] c\n[Mar  5 10:00:00] d\n", "31/Dec/2025 [Jan  ; "},
   };
   for (const auto& [log, years] : cases) {
     for (size_t blockSize : {1, 7, 1000}) EXPECT_EQ(FindYears(log, blockSize), years) << log;

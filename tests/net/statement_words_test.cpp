@@ -21,6 +21,7 @@ TEST(StatementWords, TellQuestionsFromOtherStatements) {
       {mysql, "/*M!999999 select */ truncate main_table", false},
       {mysql, "--1\nselect 1", false},
       {mysql, "select 1; truncate main_table", false},
+      {mysql, "select page into outfile '/tmp/x' from mine", false},
       {mssql, "select 1 commit truncate table main_table", false},
       {mssql, "select 1exec('truncate table main_table')", false},
       {oracle, "with function f return number is begin execute immediate 'truncate table t'; end; select f from dual",

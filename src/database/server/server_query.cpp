@@ -92,7 +92,7 @@ void QueryServer(SQLDatabase& database, const std::string& statement,
   const auto connection = SQLConnection::Connect(server, SQLConnection::ExistingDatabase);
   connection->BeginReading();
   const auto answer = connection->Query(statement);
-  if (!answer) throw Error("$lang_messages.ERROR_SQL_ONLY_READS");  // such as "select ... into"
+  if (!answer) throw Error("$lang_messages.ERROR_SQL_ONLY_READS");
   read(*answer);
 }
 

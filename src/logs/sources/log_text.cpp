@@ -85,7 +85,7 @@ size_t LogTextReader::ReadStart(char* buffer, size_t size) {
 size_t LogTextReader::Read(char* buffer, size_t size) {
   const size_t length = ReadText(buffer, size);
   char* end = buffer + length;
-  for (char* at = buffer; (at = static_cast<char*>(std::memchr(at, '\0', end - at))); at++) *at = '@';
+  if (auto* nul = static_cast<char*>(std::memchr(buffer, '\0', length))) std::replace(nul, end, '\0', '@');
   return length;
 }
 

@@ -10,8 +10,9 @@
 
 namespace {
 
-constexpr size_t dateLength = 6;                // "Dec 31", "12-31 "
-constexpr size_t startLength = dateLength + 9;  // with the time, which tells that no year follows
+constexpr size_t dateLength = 6;                  // "Dec 31", "12-31 "
+constexpr size_t startLength = dateLength + 9;    // with the time, which tells that no year follows
+constexpr size_t longestStart = startLength + 1;  // "[Dec 31 23:59:59"
 constexpr int64_t secondsOfDay = 86'400;
 constexpr int daysOfMonth = 31;  // in a count that only compares
 
@@ -35,6 +36,10 @@ int ReadDay(std::string_view start) {
   return CountDays(ParseMonth(start), ReadNumber(start, 4));
 }
 
+std::string_view CutStart(std::string_view line) {
+  return line.substr(line.starts_with('[') ? 1 : 0, startLength);
+}
+
 // In days since 1970.
 int64_t PlaceInYear(int day, int year) {
   const int month = (day - 1) / daysOfMonth;
@@ -44,7 +49,7 @@ int64_t PlaceInYear(int day, int year) {
 }  // namespace
 
 bool NewYears::BeginsWithShortDate(std::string_view line) {
-  return ReadDay(line.substr(0, startLength)) > 0;
+  return ReadDay(CutStart(line)) > 0;
 }
 
 // The clocks of many devices begin with "Jan  1" until they are set: then the year was none.
@@ -71,8 +76,8 @@ size_t NewYears::Add(std::string_view text) {
     return end ? static_cast<size_t>(static_cast<const char*>(end) - text.data()) + 1 : text.size();
   };
   size_t at = isInLine ? findNextLine(0) : 0;
-  while (text.size() - at >= startLength) {
-    AddLineStart(text.substr(at, startLength), length + at);
+  while (text.size() - at >= longestStart) {
+    AddLineStart(CutStart(text.substr(at)), length + at);
     at = findNextLine(at);
   }
   length += at;

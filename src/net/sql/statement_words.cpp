@@ -124,6 +124,7 @@ bool IsQuestion(SQLServerType server, std::string_view statement) {
   if (!isOneOf(*word, {"select", "with", "show", "explain", "describe", "desc"})) return false;
   for (; word->kind != StatementWord::End; ++word) {
     if (isOneOf(*word, {";"}) && word[1].kind != StatementWord::End) return false;
+    if (isOneOf(*word, {"into"})) return false;  // a table, or a file of the server
     // MS SQL needs no semicolon between statements. These are all that lead out of a transaction there.
     if (server == SQLServerType::MSSQL && isOneOf(*word, {"commit", "rollback", "set", "exec", "execute"}))
       return false;
