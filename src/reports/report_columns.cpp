@@ -25,6 +25,15 @@ std::string NameAverage(RunContext& ctx, const std::string& label) {
   return GetMessageText(ctx, "$lang_stats.field_labels.average_of", {isEnglish ? ToLowerASCII(label) : label});
 }
 
+// Profiles have "Bytes (maximum)" where rows show the largest number of their entries.
+std::string WithoutMethod(RunContext& ctx, std::string label) {
+  for (const char* tag : {"lang_stats.field_labels.max_tag", "lang_stats.field_labels.min_tag"}) {
+    const std::string end = " " + std::string(OptionText(ctx.processState.root, tag));
+    if (label.ends_with(end)) label.resize(label.size() - end.size());
+  }
+  return label;
+}
+
 std::vector<ReportColumn> ReadColumns(Profile& profile, ConfigNode* element) {
   std::vector<ReportColumn> columns;
   ConfigNode* header = element->FindSubnode("header");
@@ -123,7 +132,8 @@ ReportColumn MakeReportColumn(Profile& profile, std::string_view fieldName) {
   const DatabaseFieldNumbers& numbers = fields.Numbers();
   column.isTime =
       column.field == numbers.dateTime || column.field == numbers.dayOfWeek || column.field == numbers.hourOfDay;
-  column.label = column.valueLabel = GetNodeLabel(field.GetNode());
+  column.label = GetNodeLabel(field.GetNode());
+  column.valueLabel = WithoutMethod(profile.GetContext(), column.label);
   column.displayType = OptionText(field.GetNode(), "display_format_type");
   column.isItem = field.GetAggregation() == Aggregation::None;
   if (OptionText(field.GetNode(), "aggregation_method") == "average") {

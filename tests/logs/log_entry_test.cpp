@@ -273,6 +273,16 @@ TEST_F(LogEntryTest, KeepsItsTextsWhenTheLineGoes) {
   EXPECT_EQ(Value("c2"), "second");
 }
 
+TEST_F(LogEntryTest, ACopyHasNothingOfEarlierLines) {
+  SetUpColumns(2);
+  entry->StartLine("");
+  entry->SetField(0, std::string(64 << 20, 'x'));  // the system gets back so much memory at once
+  entry->StartLine("a b");
+  LogEntry* copy = entries->GetFreeLogEntry();
+  copy->CopyFrom(*entry);
+  EXPECT_EQ(copy->GetFieldValue(0), "a");
+}
+
 TEST_F(LogEntryTest, CollectsEntriesByKey) {
   SetUpCommonLogFormat();
   int page = FindLogField(ctx, "page");

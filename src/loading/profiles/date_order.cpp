@@ -33,7 +33,8 @@ std::optional<Numbers> ReadDateParts(std::string_view text) {
     if (i > 0 && (text.empty() || !Contains("/-", text[0]))) return std::nullopt;
     if (i > 0) text.remove_prefix(1);
     size_t digits = 0;
-    for (; digits < text.size() && IsDigit(text[digits]); digits++) numbers[i] = numbers[i] * 10 + (text[digits] - '0');
+    for (; digits < text.size() && digits <= mostDigits[i] && IsDigit(text[digits]); digits++)
+      numbers[i] = numbers[i] * 10 + (text[digits] - '0');
     if (digits == 0 || digits > mostDigits[i]) return std::nullopt;
     text.remove_prefix(digits);
   }

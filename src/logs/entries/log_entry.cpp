@@ -55,7 +55,9 @@ void LogEntry::CopyFrom(const LogEntry& other) {
   line = texts.Copy(other.line);
   layout = other.layout;
   values.clear();
-  for (std::string_view value : other.values) values.push_back(texts.Copy(value));
+  // What is not set may be a text of an earlier line, whose memory is gone.
+  for (size_t i = 0; i < other.values.size(); i++)
+    values.push_back(other.states[i] == State::Unset ? std::string_view() : texts.Copy(other.values[i]));
   states = other.states;
   parsed = other.parsed;
   rejectedByFormat = other.rejectedByFormat;

@@ -25,12 +25,15 @@ struct PartName {
 
 constexpr std::string_view separators = "-_.", separatorsOfTime = "-_.T";
 
+// Whether the digits are a year and a month, mostly with a day and more behind them.
 bool IsDate(std::string_view digits, std::string_view before) {
   const auto isIn = [&](size_t at, const char* first, const char* last) {
     return digits.substr(at, 2) >= first && digits.substr(at, 2) <= last;
   };
-  if (before.ends_with("ex")) return digits.size() >= 6 && isIn(2, "01", "12") && isIn(4, "01", "31");  // of IIS
-  if (digits.size() >= 8 && isIn(0, "19", "20") && isIn(4, "01", "12") && isIn(6, "01", "31")) return true;
+  const bool hasDay = digits.size() >= 8;
+  const bool mayBeMonth =
+      digits.size() >= 6 && (before.ends_with("ex") || Contains("-_./", before.substr(before.size() - 1)));
+  if ((hasDay ? isIn(6, "01", "31") : mayBeMonth) && isIn(0, "19", "20") && isIn(4, "01", "12")) return true;
   return digits.size() == 10 && digits[0] == '1';  // seconds since 1970, as Apache's rotatelogs writes them
 }
 
@@ -49,6 +52,7 @@ void TakeDate(PartName& part) {
         break;
       }
     }
+    if (path.substr(0, start).ends_with("ex")) digits.insert(0, "20");  // IIS leaves the century out
     if (!IsDate(digits, path.substr(0, start))) continue;
     const bool isSeparate = start > 0 && Contains(separators, path[start - 1]);
     part.date = std::move(digits);
@@ -149,12 +153,11 @@ int64_t FindDateOfPart(std::string_view path) {
   const PartName part = ReadName(path);
   const std::string_view digits = part.date;
   if (!IsDigit(digits[0])) return 0;
-  const bool hasCentury = digits.size() >= 8 && (digits.starts_with("19") || digits.starts_with("20"));
+  const bool hasCentury = digits.starts_with("19") || digits.starts_with("20");
   if (digits.size() == 10 && !hasCentury) return std::stoll(part.date);  // of rotatelogs
-  const std::string day = (hasCentury ? "" : "20") + part.date;
   tm date{};
-  date.tm_year = std::stoi(day.substr(0, 4)) - 1900;
-  date.tm_mon = std::stoi(day.substr(4, 2)) - 1;
-  date.tm_mday = std::stoi(day.substr(6, 2));
+  date.tm_year = std::stoi(part.date.substr(0, 4)) - 1900;
+  date.tm_mon = std::stoi(part.date.substr(4, 2)) - 1;
+  date.tm_mday = digits.size() >= 8 ? std::stoi(part.date.substr(6, 2)) : 1;
   return timegm(&date);
 }
