@@ -48,7 +48,7 @@ class LogReading {
   std::vector<char> text;
   size_t waiting = 0;       // bytes at the front of the text that are no whole line yet
   uint64_t nulsBehind = 0;  // that the file has behind them, so far
-  int64_t latestTime = 0;  // that the handler knows
+  int64_t latestTime = 0;   // that the handler knows
   bool isInFile = false;
   bool hasFile = false;  // empty or not
   uint64_t bytes = 0, bytesOfRound = 0;
