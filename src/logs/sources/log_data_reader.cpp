@@ -43,11 +43,7 @@ bool LogDataReader::NextFile() {
     if (!begunAnew.empty()) ReportUnreadParts(ctx, source.profile, *seen, std::exchange(begunAnew, {}));
     return false;
   }
-  text.StartFile();
-  position = 0;
-  ahead.clear();
-  aheadStart = 0;
-  recent.clear();
+  StartText();
   skippedBeginning = {};
   years.clear();
   latestTimeByName = NewYears().FindLatestTimeByName(FindDateOfPart(source.GetTypeName()), GetTimeOfWriting());
@@ -240,13 +236,17 @@ void LogDataReader::SkipTextAfter(uint64_t nuls) {
   }
 }
 
-void LogDataReader::Restart() {
-  source.Restart();
+void LogDataReader::StartText() {
   text.StartFile();
   position = 0;
   ahead.clear();
   aheadStart = 0;
   recent.clear();
+}
+
+void LogDataReader::Restart() {
+  source.Restart();
+  StartText();
 }
 
 // False when the file is another one, which only begins like that of the record.

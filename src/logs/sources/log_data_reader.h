@@ -57,6 +57,7 @@ class LogDataReader {
   void SkipText(uint64_t bytes);
   void SkipRestOfLine(char last);
   bool ReadAhead();
+  void StartText();
   void Restart();
 
   RunContext& ctx;
