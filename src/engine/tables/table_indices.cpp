@@ -211,8 +211,8 @@ std::optional<std::vector<rownum_t>> TableIndices::FindRows(colnum_t col, const 
   }
   std::ranges::sort(rows);
   rows.erase(std::unique(rows.begin(), rows.end()), rows.end());
-  // One row is enough to notice that the disk has left zeros of the index, or that of another column. The next use makes
-  // it anew.
+  // One row is enough to notice that the disk has left zeros of the index, or that of another column. It is made anew
+  // when it is used next.
   const auto hasValue = [&](rownum_t row) {
     return row < numRows && std::ranges::find(values, table.GetIntCell(row, col)) != values.end();
   };
