@@ -31,9 +31,15 @@ TEST_F(LogRunTest, HolesInALogCostNoLineBehindThem) {
   const std::string before = "one 1\ntwo 2" + hole + "three 3\n" + hole + "four 4\nfi" + largeHole + "six 6\n" +
                              address + " 7\nei" + std::string(1, '\0') + "ght 8\n";
   directory.Write("a.log", before + largeHole);
-  EXPECT_THAT(Run(), ElementsAre("one 1", "two 2", "three 3", "four 4", "fi (empty)", "six 6", address + " 7",
-                                 "ei@ght 8"));
+  EXPECT_THAT(Run(),
+              ElementsAre("one 1", "two 2", "three 3", "four 4", "fi (empty)", "six 6", address + " 7", "ei@ght 8"));
   SaveSeenDataRecords(GetCurrentProfile(ctx));
   directory.Write("a.log", before + "nine 9\n" + largeHole);
   EXPECT_THAT(Run(ReadMode::New), ElementsAre("nine 9"));
+
+  directory.Write("a.log", "one 1\ntwo 2" + hole);
+  EXPECT_THAT(Run(), ElementsAre("one 1", "two 2"));
+  SaveSeenDataRecords(GetCurrentProfile(ctx));
+  directory.Write("a.log", "one 1\ntwo 2" + hole + "three 3\n");
+  EXPECT_THAT(Run(ReadMode::New), ElementsAre("three 3"));
 }

@@ -43,11 +43,7 @@ bool LogDataReader::NextFile() {
     if (!begunAnew.empty()) ReportUnreadParts(ctx, source.profile, *seen, std::exchange(begunAnew, {}));
     return false;
   }
-  text.StartFile();
-  position = 0;
-  ahead.clear();
-  aheadStart = 0;
-  recent.clear();
+  StartText();
   skippedBeginning = {};
   years.clear();
   latestTimeByName = NewYears().FindLatestTimeByName(FindDateOfPart(source.GetTypeName()), GetTimeOfWriting());
@@ -240,13 +236,17 @@ void LogDataReader::SkipTextAfter(uint64_t nuls) {
   }
 }
 
-void LogDataReader::Restart() {
-  source.Restart();
+void LogDataReader::StartText() {
   text.StartFile();
   position = 0;
   ahead.clear();
   aheadStart = 0;
   recent.clear();
+}
+
+void LogDataReader::Restart() {
+  source.Restart();
+  StartText();
 }
 
 // False when the file is another one, which only begins like that of the record.
@@ -282,12 +282,12 @@ void LogDataReader::SkipText(uint64_t bytes) {
   }
 }
 
-// An earlier run may have ended within a line. The rest of it means nothing alone.
+// An earlier run may have ended within a line. The rest of it, up to a line end or a hole, means nothing alone.
 void LogDataReader::SkipRestOfLine(char last) {
   while (last != '\n') {
     if (aheadStart == ahead.size() && !ReadAhead()) return;
     char next = ahead[aheadStart];
-    if (last == '\r' && next != '\n') return;
+    if (next == '\0' || (last == '\r' && next != '\n')) return;
     last = next;
     recent += next;
     aheadStart++;

@@ -106,8 +106,8 @@ bool NewYears::IsOriginal(int64_t written) const {
   constexpr int64_t largestOffset = 14 * 3600, offsetStep = 900, delay = 10;
   const size_t clock = lastStart.find(':') - 2;
   const auto read = [&](size_t at) { return ReadNumber(lastStart, clock + at); };
-  const int64_t lastLine = GetDaysSince1970(lastDay, FindYearOfLastLine(written)) * secondsOfDay + read(0) * 3600 +
-                           read(3) * 60 + read(6);
+  const int64_t lastLine =
+      GetDaysSince1970(lastDay, FindYearOfLastLine(written)) * secondsOfDay + read(0) * 3600 + read(3) * 60 + read(6);
   const int64_t difference = written - lastLine;
   return std::abs(difference) <= largestOffset && (difference + largestOffset) % offsetStep <= delay;
 }
