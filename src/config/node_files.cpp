@@ -254,6 +254,10 @@ void SaveModifiedNodes(RunContext& ctx) {
   state.root->ClearModified(true);
 }
 
+sstring GetFormerFile(ConfigNode* profile) {
+  return profile->GetFilePath() + ".old";
+}
+
 void DeleteProfile(ConfigNode* profile) {
   if (hooks.deleteProfile) hooks.deleteProfile(profile);
   ProcessState& state = profile->GetContext().processState;
@@ -264,6 +268,7 @@ void DeleteProfile(ConfigNode* profile) {
   ClearIfValueIs(state.internal, "config", name);
   ClearIfValueIs(state.commandLine, "profile", name);
   DeleteFileRetry(file);
+  unlink(GetFormerFile(profile).c_str());
   TakeProfileFromUsers(profile->GetContext(), name);
   state.profiles->DeleteSubnode(profile);
 }

@@ -20,3 +20,6 @@ void SaveModifiedNodes(RunContext& ctx);
 
 // Deletes a profile with its database, wherever that lies, and its file.
 void DeleteProfile(ConfigNode* profile);
+
+// The copy of the profile's file from before it was made anew. It is deleted with the profile.
+sstring GetFormerFile(ConfigNode* profile);

@@ -112,12 +112,13 @@ TEST_F(InstallationTest, AFailedSaveLeavesTheOldFile) {
   }
 }
 
-TEST_F(InstallationTest, DeletingAProfileDeletesItsFile) {
+TEST_F(InstallationTest, DeletingAProfileDeletesItsFiles) {
   Write("profiles/site.cfg", "site = { }");
+  Write("profiles/site.cfg.old", "site = { }");
   state.profile = state.root->GetSubnodeByPath("profiles.site", IfMissing::Raise);
   SetNodeString(state.internal, "profile_name", "site");
   DeleteProfile(state.profile);
-  EXPECT_FALSE(std::filesystem::exists(installation.Path() + "profiles/site.cfg"));
+  EXPECT_TRUE(std::filesystem::is_empty(installation.Path() + "profiles"));
   EXPECT_EQ(state.profile, nullptr);
   EXPECT_EQ(Get("internal.profile_name"), "");
 }

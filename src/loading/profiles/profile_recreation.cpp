@@ -4,6 +4,7 @@
 #include "config/config_node.h"
 #include "config/messages.h"
 #include "config/node_access.h"
+#include "config/node_files.h"
 #include "config/process_state.h"
 #include "config/profile.h"
 #include "loading/profiles/own_entries.h"
@@ -47,7 +48,7 @@ static void RecreateProfile(RunContext& ctx, ConfigNode* profile) {
 
   // Earlier versions did not note what somebody has changed: what is replaced may be the work of a person.
   const sstring file = profile->GetFilePath();
-  const sstring formerFile = file + ".old";
+  const sstring formerFile = GetFormerFile(profile);
   // The file of the old profile is replaced only when the new one is complete.
   state.profiles->DetachSubnode(profile);
   state.profile = nullptr;
