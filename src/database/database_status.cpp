@@ -4,8 +4,10 @@
 #include <ctime>
 
 #include "base/dates.h"
+#include "base/errors.h"
 #include "base/files.h"
 #include "config/config_node.h"
+#include "config/messages.h"
 #include "config/node_access.h"
 #include "database/database.h"
 #include "tasks/database_outcome.h"
@@ -52,15 +54,9 @@ void DescribeOutcomes(const Profile& profile, ConfigNode* status) {
   }
 }
 
-}  // namespace
-
-void DescribeDatabase(Profile& profile, ConfigNode* status) {
-  status->DeleteAllSubnodes();
+void DescribeEntries(Profile& profile, ConfigNode* status) {
   const std::string infoPath = profile.GetMainDirectory() + "info.cfg";
-  SetNodeString(status, "profile_name", profile.GetName());
-  SetNodeString(status, "database_directory", profile.GetDatabaseDirectory());
   SetNodeBool(status, "database_is_ready_for_reporting", SQLDatabase::IsBuilt(profile));
-  SetNodeBool(status, "write_locked", false);  // writing_task_id tells who writes
   if (FileExists(infoPath)) {
     status->InsertSubnode(profile.GetDatabaseInfo().GetNode()->Clone());
     const int dateTime = profile.GetDatabaseFields().Numbers().dateTime;
@@ -73,6 +69,20 @@ void DescribeDatabase(Profile& profile, ConfigNode* status) {
     SetDay(status, "latest_date_time", extent.lastTime);
   }
   SetModificationTime(status, infoPath);
+}
 
+}  // namespace
+
+void DescribeDatabase(Profile& profile, ConfigNode* status) {
+  status->DeleteAllSubnodes();
+  SetNodeString(status, "profile_name", profile.GetName());
+  SetNodeString(status, "database_directory", profile.GetDatabaseDirectory());
+  SetNodeBool(status, "write_locked", false);  // writing_task_id tells who writes
+  try {
+    DescribeEntries(profile, status);
+  } catch (const Error& error) {  // settings can be changed all the same, and the database be built anew
+    SetNodeBool(status, "database_is_ready_for_reporting", false);
+    SetNodeString(status, "problem", GetErrorText(status->GetContext(), error));
+  }
   DescribeOutcomes(profile, status);
 }

@@ -15,4 +15,5 @@ class Profile;
 //   outcome = { ... }                                        see database_outcome.h
 //   removal = { ... }                                        the same of the last removal of entries
 //   writing_task_id = 48211                                  only while somebody writes the database
+//   problem = "The file ... is damaged. ..."                 only where reports cannot be had; the numbers lack then
 void DescribeDatabase(Profile& profile, ConfigNode* status);

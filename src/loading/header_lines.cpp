@@ -71,7 +71,7 @@ bool HeaderLines::MatchGlobalDateLine(std::string_view line) {
 // A table may be cut into files of which only the first has the names of the columns. None of them is a date.
 bool HeaderLines::BeginsTable(std::string_view line) {
   if (!isCsv || fileLines != 1) return false;
-  if (!entries.GetGlobalDate().empty()) return true;
+  if (!entries.GetGlobalDate().empty()) return true;  // which any line would have
   LogEntry* entry = entries.GetFreeLogEntry();
   entry->StartLine(line);
   const bool hasDate = !entry->IsRejectedByFormat() && IsNormalizedDateTime(entry->GetNormalizedDateTime());

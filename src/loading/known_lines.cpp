@@ -48,28 +48,35 @@ std::optional<size_t> KnownLines::FindSource(const LineLayout& layout, const Ent
 }
 
 bool KnownLines::FindParts(const LineLayout& layout, const EntryPlan& plan) {
-  const LogFieldNumbers& numbers = layout.numbers;
   const bool scriptsReadLine =
       plan.parsing.readsLine || layout.preprocessor.Get() || layout.format == LineFormat::Script;
   if (scriptsReadLine) begin = EntryStage::Fields;
   FilterEffects effects = plan.filters;  // of the scripts on the road
   if (!scriptsReadLine) effects += plan.parsing;
   if (!plan.linesAreIndependent || effects.readsLine) return false;
+  return FindTimes(layout, plan, effects) && FindTexts(layout, plan, effects) && FindNumbers(layout, plan, effects) &&
+         FindReads(layout, plan, effects);
+}
+
+bool KnownLines::FindTimes(const LineLayout& layout, const EntryPlan& plan, const FilterEffects& effects) {
+  const LogFieldNumbers& numbers = layout.numbers;
   for (int field : {numbers.dateTime, numbers.date, numbers.time}) {
     if (field != -1 && effects.Sets(field)) return false;
   }
-  if (layout.databaseHasDateTime) {
-    bool isOneField = !layout.fields[numbers.dateTime].derived;
-    if (isOneField != (numbers.date == -1) || isOneField != (numbers.time == -1)) return false;
-    if (!isOneField && plan.parsing.Sets(numbers.dateTime)) return false;
-    times.emplace(isOneField ? Times{numbers.dateTime, numbers.dateTime} : Times{numbers.date, numbers.time});
-  }
+  if (!layout.databaseHasDateTime) return true;
+  const bool isOneField = !layout.fields[numbers.dateTime].derived;
+  if (isOneField != (numbers.date == -1) || isOneField != (numbers.time == -1)) return false;
+  if (!isOneField && plan.parsing.Sets(numbers.dateTime)) return false;
+  times.emplace(isOneField ? Times{numbers.dateTime, numbers.dateTime} : Times{numbers.date, numbers.time});
+  return true;
+}
 
+bool KnownLines::FindTexts(const LineLayout& layout, const EntryPlan& plan, const FilterEffects& effects) {
   for (size_t i = 0; i < plan.texts.size(); i++) {
     const EntryPlan::Text& text = plan.texts[i];
     if (effects.Sets(text.logField)) {
       filters.texts.push_back(i);
-    } else if (times && text.logField == numbers.dateTime) {
+    } else if (times && text.logField == layout.numbers.dateTime) {
       if (text.length != EntryPlan::lengthUpToHour) return false;
       times->text = i;
     } else {
@@ -78,6 +85,10 @@ bool KnownLines::FindParts(const LineLayout& layout, const EntryPlan& plan) {
       sources[*source].text = i;
     }
   }
+  return true;
+}
+
+bool KnownLines::FindNumbers(const LineLayout& layout, const EntryPlan& plan, const FilterEffects& effects) {
   for (size_t i = 0; i < plan.numbers.size(); i++) {
     int logField = layout.logFieldOfDatabaseField[plan.numbers[i].field];
     if (effects.Sets(logField)) {
@@ -87,6 +98,10 @@ bool KnownLines::FindParts(const LineLayout& layout, const EntryPlan& plan) {
       plainNumbers.push_back({i, logField, plan.numbers[i].kind});
     }
   }
+  return true;
+}
+
+bool KnownLines::FindReads(const LineLayout& layout, const EntryPlan& plan, FilterEffects effects) {
   // What a filter sets in some lines stays as it is in the others.
   std::set<int> reads(effects.fieldsRead.begin(), effects.fieldsRead.end());
   for (int field : effects.fieldsSet) {

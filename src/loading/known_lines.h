@@ -90,7 +90,12 @@ class KnownLines {
     NumberKind kind;
   };
 
+  // What a packed entry consists of, and what each part follows from. False when the road is not possible.
   bool FindParts(const LineLayout& layout, const EntryPlan& plan);
+  bool FindTimes(const LineLayout& layout, const EntryPlan& plan, const FilterEffects& effects);
+  bool FindTexts(const LineLayout& layout, const EntryPlan& plan, const FilterEffects& effects);
+  bool FindNumbers(const LineLayout& layout, const EntryPlan& plan, const FilterEffects& effects);
+  bool FindReads(const LineLayout& layout, const EntryPlan& plan, FilterEffects effects);
   std::optional<size_t> FindSource(const LineLayout& layout, const EntryPlan& plan, int logField);
   std::string_view GetKey(const LogEntry& entry, int logField);
   static uint32_t FindValue(Read& read, std::string_view value);

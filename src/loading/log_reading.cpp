@@ -52,17 +52,13 @@ bool LogReading::IsRoundOver() {
   return source->IsSilent(silence);
 }
 
-// A hole at the end waits, too, for more of it may follow: some servers keep room behind the last line. The handler
-// does not see it, and need not know that what waits may become shorter.
-void LogReading::HandleWholeLines(LineHandler& handler, size_t size) {
-  constexpr size_t mostRoom = 256 << 10;
-  size = RemoveHoles(text.data(), waiting, size);
-  const size_t hole = CountHoleAtEnd({text.data(), size});
-  const size_t kept = std::min(hole, mostRoom);
-  waiting = handler.HandleText(text, size - hole, false);
-  text.resize(std::max(text.size(), waiting + kept));
-  std::fill_n(text.data() + waiting, kept, '@');
-  waiting += kept;
+// NULs at the end wait, too: text may follow that ends a hole, and some servers keep room there for their next lines.
+void LogReading::HandleWholeLines(LineHandler& handler, size_t size, size_t newBytes) {
+  size = RemoveHoles(text.data(), size);
+  const size_t end = std::string_view(text.data(), size).find_last_not_of('\0') + 1;
+  const size_t nuls = size - end;
+  nulsBehind = nuls > newBytes ? nulsBehind + newBytes : nuls;
+  waiting = handler.HandleText(text, end, false);
 }
 
 // Goes through the text of a log file. What a block begins and does not end waits for the next one.
@@ -71,26 +67,27 @@ bool LogReading::ReadFile(LineHandler& handler, bool inRounds) {
     if (inRounds && IsRoundOver()) return false;
     constexpr uint64_t shortLog = 64 << 10;  // which needs no large blocks
     const size_t size = std::min(blockSize, shortLog + bytes);
-    text.resize(std::max(text.size(), waiting + size));
-    size_t n = data.Read(text.data() + waiting, size);
+    const size_t nulsInText = std::min<uint64_t>(nulsBehind, shortestHole);
+    const size_t known = waiting + nulsInText;
+    text.resize(std::max(text.size(), known + size));
+    std::fill_n(text.data() + waiting, nulsInText, '\0');
+    size_t n = data.Read(text.data() + known, size);
     if (n == 0) break;
     bytes += n;
     bytesOfRound += n;
     if (const int64_t time = data.GetLatestTime(); time != latestTime) handler.SetLatestTime(latestTime = time);
-    HandleWholeLines(handler, waiting + n);
-    data.MarkProcessed(waiting);
+    HandleWholeLines(handler, known + n, n);
+    data.MarkProcessed(waiting + nulsBehind);
     handler.ReachSafePoint();
   }
   // The last line of a file may lack its end.
-  const size_t hole = CountHoleAtEnd({text.data(), waiting});
-  waiting -= hole;
   if (waiting > 0 && data.LeavesLastLine()) {
     ctx.State<TaskState>().unfinishedLogLines++;
   } else if (waiting > 0) {
     handler.HandleText(text, waiting, true);
-    data.MarkProcessed(hole);
+    data.MarkProcessed(nulsBehind);
   }
-  waiting = 0;
+  waiting = nulsBehind = 0;
   return true;
 }
 

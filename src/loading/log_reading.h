@@ -33,7 +33,7 @@ class LogReading {
  private:
   // False when the file goes on in another round.
   bool ReadFile(LineHandler& handler, bool inRounds);
-  void HandleWholeLines(LineHandler& handler, size_t size);
+  void HandleWholeLines(LineHandler& handler, size_t size, size_t newBytes);
   bool IsRoundOver();
   void BeginLogFile(LineHandler& handler, std::string_view skippedBeginning);
   LineCounts Read(LineHandler& handler, bool inRounds);
@@ -46,8 +46,9 @@ class LogReading {
   LogDataReader data;
   size_t blockSize;
   std::vector<char> text;
-  size_t waiting = 0;      // bytes at the front of the text that are no whole line yet
-  int64_t latestTime = 0;  // that the handler knows
+  size_t waiting = 0;       // bytes at the front of the text that are no whole line yet
+  uint64_t nulsBehind = 0;  // that the file has behind them, so far
+  int64_t latestTime = 0;   // that the handler knows
   bool isInFile = false;
   bool hasFile = false;  // empty or not
   uint64_t bytes = 0, bytesOfRound = 0;

@@ -42,7 +42,8 @@ std::vector<ReportColumn> ReadColumns(Profile& profile, ConfigNode* element) {
     std::string_view fieldName = OptionText(node, "field_name", node->GetName());
     // Profiles of earlier versions have columns that were computed from others.
     if (OptionText(node, "derivation_method") == "expression") {
-      columns.push_back({.name = std::string(fieldName), .label = GetNodeLabel(node)});
+      const std::string label = GetNodeLabel(node);
+      columns.push_back({.name = std::string(fieldName), .label = label, .valueLabel = label});
       continue;
     }
     ReportColumn column = MakeReportColumn(profile, fieldName);

@@ -10,6 +10,7 @@
 #include "base/descriptor.h"
 #include "base/digests.h"
 #include "base/directories.h"
+#include "base/errors.h"
 #include "base/file_lock.h"
 #include "base/system_facts.h"
 #include "config/encrypted_values.h"
@@ -48,7 +49,7 @@ void NoteSignInFrom(const std::string& network, std::string_view username) {
   if (file.IsOpen()) futimens(file.Get(), times);
 }
 
-// The user, and a proof that this installation has written it.
+// The mark of a user: who he is, and a proof that this installation has written it, each half of it.
 static std::string CompleteBrowserMark(const std::string& user) {
   return user + SignText("browser " + user);
 }
@@ -58,7 +59,12 @@ std::string MakeBrowserMark(std::string_view username) {
 }
 
 bool IsBrowserMark(std::string_view mark) {
-  return !mark.empty() && EqualInConstantTime(mark, CompleteBrowserMark(std::string(mark.substr(0, mark.size() / 2))));
+  const std::string user(mark.substr(0, mark.size() / 2));
+  try {
+    return !mark.empty() && EqualInConstantTime(mark, CompleteBrowserMark(user));
+  } catch (const Error&) {  // the key cannot be read, and the web server must go on
+    return false;
+  }
 }
 
 int FailedSignIns::GetWaitOf(const Visitors& visitors, const std::string& visitor, int free, Clock::time_point now) {

@@ -8,18 +8,18 @@
 
 class FileLock;
 
-// A user who has signed in does not wait among strangers when he does so again, however many of them guess passwords.
-// That holds for so many seconds:
-inline constexpr int64_t signInMemory = 90 * 86'400;
+// Where a user has signed in, he does not wait among strangers when he does so again, however many of them guess
+// passwords. A place is remembered for so many seconds.
+constexpr int64_t signInMemory = 90 * 86'400;
 
-// In the same network, as GetNetwork gives it.
+// Whether the user has signed in from this network, which is named as GetNetwork does.
 bool HasSignedInFrom(const std::string& network, std::string_view username);
 void NoteSignInFrom(const std::string& network, std::string_view username);
 
-// In the same browser, wherever it is. Only this installation can make the mark that the browser keeps, or tell whose
-// it is.
+// What a browser keeps when the user has signed in with it. Only this installation can make it, or tell whose it is.
 std::string MakeBrowserMark(std::string_view username);
-bool IsBrowserMark(std::string_view mark);  // of any user
+// Whether this is the mark of any user.
+bool IsBrowserMark(std::string_view mark);
 
 // Keeps people from guessing passwords. Whoever checks one asks here first.
 class SignInGuard {
@@ -27,7 +27,7 @@ class SignInGuard {
   virtual ~SignInGuard() = default;
   // 0 when the password may be checked now; End must follow. Else the number of seconds in which it may not. Ends the
   // run when the whole request has to wait for its turn; IsPutOff is true then. `isKnown`: the user has signed in from
-  // this network before, and does not wait for others.
+  // this network or with this browser before, and does not wait for others.
   virtual int Begin(std::string_view username, bool isKnown) = 0;
   virtual void End(bool isRight) = 0;
   virtual bool IsPutOff() const { return false; }

@@ -27,12 +27,13 @@ TEST_F(LogRunTest, HolesInALogCostNoLineBehindThem) {
                 {"database.fields.name.type", "string"},
                 {"database.fields.size.type", "string"}});
   const std::string hole(5000, '\0'), largeHole(300'000, '\0');
-  const std::string warning(60, '@');
-  const std::string before =
-      "one 1\ntwo 2" + hole + "three 3\n" + hole + "four 4\nfi" + largeHole + "six 6\n" + warning + "\n";
-  directory.Write("a.log", before + hole);
-  EXPECT_THAT(Run(), ElementsAre("one 1", "two 2", "three 3", "four 4", "fi (empty)", "six 6", warning + " (empty)"));
+  const std::string address = "/" + std::string(60, '@') + "x";  // which a visitor has chosen
+  const std::string before = "one 1\ntwo 2" + hole + "three 3\n" + hole + "four 4\nfi" + largeHole + "six 6\n" +
+                             address + " 7\nei" + std::string(1, '\0') + "ght 8\n";
+  directory.Write("a.log", before + largeHole);
+  EXPECT_THAT(Run(),
+              ElementsAre("one 1", "two 2", "three 3", "four 4", "fi (empty)", "six 6", address + " 7", "ei@ght 8"));
   SaveSeenDataRecords(GetCurrentProfile(ctx));
-  directory.Write("a.log", before + "seven 7\n" + hole);
-  EXPECT_THAT(Run(ReadMode::New), ElementsAre("seven 7"));
+  directory.Write("a.log", before + "nine 9\n" + largeHole);
+  EXPECT_THAT(Run(ReadMode::New), ElementsAre("nine 9"));
 }

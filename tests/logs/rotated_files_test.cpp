@@ -17,6 +17,7 @@ TEST(RotatedFiles, APatternNamesAllPartsOfALogAndNoOtherFile) {
       {{"access.log", "access-2026-12-01T10-00-00.000.log.gz", "access-shop.log"},
        "^access([-_.][0-9][-_.T0-9]*)?[.]log([-_.][0-9][-_.T0-9]*)?([.](gz|bz2|zip|xz|zst))?$"},
       {{"access-2026-05.log", "access-2026-06.log"}, "access*.log*"},
+      {{"access.log", "access.log.1", "202606.txt"}, "access.log*"},
       {{"u_ex261201.log", "u_ex261202.log"}, "u_ex*.log*"},
       {{"u_ex2612.log", "u_ex2701.log"}, "u_ex*.log*"},
       {{"shop200512.log", "shop200611.log"}, "shop200512.log*"},

@@ -375,6 +375,16 @@ TEST_F(ReportPagesTest, AProfileIsMadeChangedAndDeletedInTheBrowser) {
   EXPECT_FALSE(Exists("Databases/shop"));
 }
 
+TEST_F(ReportPagesTest, ADamagedDatabaseCanBeBuiltAnewInTheBrowser) {
+  WriteFile("Databases/web/main/info.cfg", std::string(100, '\0'));
+  EXPECT_THAT(Page("/"), AllOf(HasSubstr("Its data cannot be read"), HasSubstr("?dp=settings&amp;p=web")));
+  EXPECT_THAT(Page("/?dp=report&p=web"), HasSubstr("info.cfg&#39; is damaged"));
+  EXPECT_THAT(Page("/?dp=settings&p=web"), AllOf(HasSubstr("info.cfg&#39; is damaged"), HasSubstr("Build anew")));
+  EXPECT_EQ(browser->Post("/?dp=progress", "build=web").status, 303);
+  while (Page("/").find("<td>Ready</td>") == std::string::npos) usleep(20'000);
+  EXPECT_THAT(Page("/?dp=report&p=web"), HasSubstr("Hits <b>38</b>"));
+}
+
 TEST_F(ReportPagesTest, NothingTypedForANewProfileIsLost) {
   EXPECT_THAT(Page("/?dp=new_profile"), HasSubstr("<summary>Merge profiles instead</summary>"));
   const HttpResponse merged = browser->Post("/?dp=new_profile", "path=/typed.log&profile_name=Both&merge=build");

@@ -54,3 +54,13 @@ TEST_F(SlowSignInGuardTest, KeepsOnlyTheAddressWaitingThatGuesses) {
   EXPECT_FALSE(HasSignedInFrom("10.0.0.2", "admin"));
   EXPECT_EQ(owner.Begin("admin", HasSignedInFrom("10.0.0.1", "admin")), 0);
 }
+
+TEST_F(SlowSignInGuardTest, KnowsOnlyMarksOfItsOwnInstallation) {
+  const std::string mark = MakeBrowserMark("anna");
+  EXPECT_TRUE(IsBrowserMark(mark));
+  for (const std::string& other : {std::string(), mark.substr(1), std::string(mark.size(), '0')}) {
+    EXPECT_FALSE(IsBrowserMark(other)) << other;
+  }
+  installation.Write("EncryptionKey", "damaged");
+  EXPECT_FALSE(IsBrowserMark(mark)) << "an error would end the web server";
+}

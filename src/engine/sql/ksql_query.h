@@ -25,9 +25,9 @@ enum class KSQLQueryType {
 
 enum class KSQLAggregationOperator { None, Set, Sum, Max, Min, Avg, Count };
 
-// An entry of the select list. A column whose name is a number stands for that number.
+// An entry of the select list. A column whose name is a number stands for that number; that of count(*) is named "*".
 struct KSQLSelectColumn {
-  KSQLColumn column;  // named "*" for count(*)
+  KSQLColumn column;
   KSQLAggregationOperator aggregationOperator = KSQLAggregationOperator::None;  // Set for count(distinct ...)
   std::string asColumnName;
 

@@ -70,9 +70,8 @@ std::unique_ptr<LocalFileTable> NewLocalFileTable(DatabaseFiles& database, Table
   return table;
 }
 
-// A power failure can leave nothing of it, or zeros in it.
-static TableSchema ReadHeader(std::string_view name, const std::string& path) {
-  const std::string header = ReadFileIfExists(path).value_or("");
+// A power failure can leave nothing of the header, or zeros in it.
+static TableSchema ReadHeader(std::string_view name, std::string_view header, const std::string& path) {
   if (Contains(header, '\0')) Table::RaiseDamaged(name);
   try {
     return ReadTableSchema(header, path);
@@ -88,8 +87,9 @@ std::unique_ptr<LocalFileTable> OpenLocalFileTable(DatabaseFiles& database, std:
   const std::string headerPath = directory + headerName;
   while (Table::TableExists(database, name)) {
     auto watch = std::make_unique<FileWatch>(directory);
-    if (!FileExists(headerPath) && watch->IsReplaced()) continue;
-    TableSchema schema = ReadHeader(name, headerPath);
+    const std::string header = ReadFileIfExists(headerPath).value_or("");
+    if (header.empty() && watch->IsReplaced()) continue;
+    TableSchema schema = ReadHeader(name, header, headerPath);
     std::unique_ptr<LocalFileTable> table(new LocalFileTable(database, name, std::move(schema), readOnly));
     table->directoryWatch = std::move(watch);
     table->OpenRows();

@@ -78,7 +78,7 @@ class Table {
   // A column without which the table is damaged: raises when it is not there.
   const TableColumn& RequireColumn(std::string_view wanted) const;
   [[noreturn]] void RaiseDamaged() const { RaiseDamaged(name); }
-  // A DamagedFile, but for the main table.
+  // Raises a DamagedFile, so that somebody makes the table anew; the main table cannot be, and gets another error.
   [[noreturn]] static void RaiseDamaged(std::string_view name);
 
   // For a set the number of its values.

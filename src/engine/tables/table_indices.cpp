@@ -130,7 +130,7 @@ void TableIndices::NoteIndexedRows(LockedIndex& index, rownum_t rows) {
   indexedRows = std::max(indexedRows, rows);
 }
 
-// The disk may have changed them.
+// Whether the disk has left the lists as they were, as far as opening them tells.
 static bool CanBeRead(const std::string& lists) {
   try {
     const IntegerLists attempt(lists, true);
@@ -211,8 +211,8 @@ std::optional<std::vector<rownum_t>> TableIndices::FindRows(colnum_t col, const 
   }
   std::ranges::sort(rows);
   rows.erase(std::unique(rows.begin(), rows.end()), rows.end());
-  // One row tells when the disk has left zeros of the index, or that of another column. It is made anew at the next
-  // use.
+  // One row is enough to notice that the disk has left zeros of the index, or that of another column. It is made anew
+  // when it is used next.
   const auto hasValue = [&](rownum_t row) {
     return row < numRows && std::ranges::find(values, table.GetIntCell(row, col)) != values.end();
   };

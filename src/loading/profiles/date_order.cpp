@@ -91,7 +91,7 @@ void DateSearch::ReadFile(LogDataReader& reader) {
     const size_t rest = text.size();
     text.resize(rest + blockSize);
     n = reader.Read(text.data() + rest, blockSize);
-    text.resize(rest + n);
+    text.resize(RemoveHoles(text.data(), rest + n));
     char* at = text.data();
     std::string_view line;
     while (cutter.Next(at, text.data() + text.size(), n == 0, line)) {

@@ -30,10 +30,11 @@ std::string ReadBeginning(LogDataReader& reader, LogSource& source, size_t lineC
     data.resize(known + blockSize);
     n = reader.Read(data.data() + known, blockSize);
     read += n;
-    data.resize(RemoveHoles(data.data(), known, known + n));
+    data.resize(RemoveHoles(data.data(), known + n));
     data.resize(std::min(data.size(), data.find_last_of("\r\n") + 1 + longestLine));
     lineEnds = std::count(data.begin(), data.end(), '\n');
   }
+  data.resize(data.find_last_not_of('\0') + 1);
   return data;
 }
 

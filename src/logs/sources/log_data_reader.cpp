@@ -16,6 +16,12 @@
 
 constexpr size_t aheadBlock = 64 << 10;
 constexpr size_t searchedBlock = 256 << 10;
+constexpr size_t mostRecent = 32 << 20;  // longer than any line
+
+// Records of earlier versions know no NULs.
+static std::string ReplaceNuls(std::string_view text) {
+  return ReplaceAll(text, std::string_view("\0", 1), "@");
+}
 
 LogDataReader::LogDataReader(LogSource& source)
     : ctx(source.ctx),
@@ -37,11 +43,7 @@ bool LogDataReader::NextFile() {
     if (!begunAnew.empty()) ReportUnreadParts(ctx, source.profile, *seen, std::exchange(begunAnew, {}));
     return false;
   }
-  text.StartFile();
-  position = 0;
-  ahead.clear();
-  aheadStart = 0;
-  recent.clear();
+  StartText();
   skippedBeginning = {};
   years.clear();
   latestTimeByName = NewYears().FindLatestTimeByName(FindDateOfPart(source.GetTypeName()), GetTimeOfWriting());
@@ -85,10 +87,11 @@ size_t LogDataReader::Read(char* buffer, size_t size) {
   n = EndWithYear(buffer, n);
   const bool isBeginning = position < SeenData::beginningSize && seen && position == seen->beginning.size();
   if (isBeginning && source.GetMemory() != LogSource::Memory::LastRow) {
-    seen->beginning.append(buffer, std::min<size_t>(n, SeenData::beginningSize - position));
+    seen->beginning += ReplaceNuls({buffer, std::min<size_t>(n, SeenData::beginningSize - position)});
   }
   position += n;
   if (seen) recent.append(buffer, n);
+  if (recent.size() > 2 * mostRecent) recent.erase(0, recent.size() - mostRecent);
   if (progress) {
     progress->SetPosition(source.GetPosition());
     progress->AddLogBytes(n);
@@ -152,13 +155,13 @@ void LogDataReader::FindYears() {
   recent = before;
 }
 
-void LogDataReader::MarkProcessed(size_t unused) {
-  if (!seen) return;
+void LogDataReader::MarkProcessed(uint64_t unused) {
+  if (!seen || unused > recent.size()) return;  // only a large hole is so long, and nothing new stands before it
   seen->processed = position - unused;
   const size_t used = recent.size() - unused;
   const size_t kept = std::min(used, SeenData::endSize);
   recent.erase(0, used - kept);
-  seen->endOfProcessed.assign(recent, 0, kept);
+  seen->endOfProcessed = ReplaceNuls(std::string_view(recent).substr(0, kept));
   if (unused > 0 || !text.IsUpToDate() || source.GetMemory() != LogSource::Memory::LastRow) return;
   const LogSource::LastRow row = source.GetLastRow();
   seen->lastRows[row.table] = row.value;
@@ -199,10 +202,10 @@ void LogDataReader::SkipSeenData() {
   MarkProcessed(0);
 }
 
-std::string_view LogDataReader::ReadBeginning() {
+std::string LogDataReader::ReadBeginning() {
   while (ahead.size() < SeenData::beginningSize && !HasStalled() && ReadAhead()) {
   }
-  return std::string_view(ahead).substr(0, SeenData::beginningSize);
+  return ReplaceNuls(std::string_view(ahead).substr(0, SeenData::beginningSize));
 }
 
 const SeenDataRecord* LogDataReader::FindRecord(const SeenData& records) {
@@ -233,13 +236,17 @@ void LogDataReader::SkipTextAfter(uint64_t nuls) {
   }
 }
 
-void LogDataReader::Restart() {
-  source.Restart();
+void LogDataReader::StartText() {
   text.StartFile();
   position = 0;
   ahead.clear();
   aheadStart = 0;
   recent.clear();
+}
+
+void LogDataReader::Restart() {
+  source.Restart();
+  StartText();
 }
 
 // False when the file is another one, which only begins like that of the record.
@@ -254,7 +261,7 @@ bool LogDataReader::SkipKnownText(const SeenDataRecord& record) {
   aheadStart += recent.size();
   position += recent.size();
   if (recent.size() < length) return isCertain || MayBePartsOfOneLog(source.GetTypeName(), record.logFilename);
-  if (!isCertain && ComputeMD5HexOfString(recent) != record.endChecksum) return false;
+  if (!isCertain && ComputeMD5HexOfString(ReplaceNuls(recent)) != record.endChecksum) return false;
   SkipRestOfLine(recent.back());
   return true;
 }

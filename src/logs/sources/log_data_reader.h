@@ -21,7 +21,8 @@ class LogDataReader {
 
   // Goes on to the next file. False after the last one.
   bool NextFile();
-  // At most `size` bytes (1 KB or more); 0 at the end of the file. Lines may be split between blocks.
+  // At most `size` bytes (1 KB or more); 0 at the end of the file. Lines may be split between blocks. NULs are left to
+  // RemoveHoles.
   size_t Read(char* buffer, size_t size);
 
   // The beginning of the file when it is left out, else empty: what stands in header lines there holds for the rest.
@@ -41,7 +42,7 @@ class LogDataReader {
   // Null when it was never read; then it is still at its start.
   const SeenDataRecord* FindRecord(const SeenData& records);
   // Notes for SaveSeenDataRecords that all text up to here, but for the last `unused` bytes, has been processed.
-  void MarkProcessed(size_t unused);
+  void MarkProcessed(uint64_t unused);
 
  private:
   void NoteFinishedFile(const sstring& nextState);
@@ -50,12 +51,13 @@ class LogDataReader {
   size_t EndWithYear(const char* buffer, size_t size);
   void SkipSeenData();
   bool HasStalled();
-  std::string_view ReadBeginning();
+  std::string ReadBeginning();
   bool SkipKnownText(const SeenDataRecord& record);
   void SkipTextAfter(uint64_t nuls);
   void SkipText(uint64_t bytes);
   void SkipRestOfLine(char last);
   bool ReadAhead();
+  void StartText();
   void Restart();
 
   RunContext& ctx;

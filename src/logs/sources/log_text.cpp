@@ -83,13 +83,6 @@ size_t LogTextReader::ReadStart(char* buffer, size_t size) {
 }
 
 size_t LogTextReader::Read(char* buffer, size_t size) {
-  const size_t length = ReadText(buffer, size);
-  char* end = buffer + length;
-  if (auto* nul = static_cast<char*>(std::memchr(buffer, '\0', length))) std::replace(nul, end, '\0', '@');
-  return length;
-}
-
-size_t LogTextReader::ReadText(char* buffer, size_t size) {
   if (atStart) {
     const size_t length = ReadStart(buffer, size);
     if (converter == noConverter && length > 0) return length;
@@ -133,29 +126,21 @@ bool LogTextReader::Skip(uint64_t bytes) {
   return !atStart && converter == noConverter && source.SkipRaw(bytes);
 }
 
-constexpr size_t shortestHole = 32;  // "@" may begin a line, too
-
-size_t CountHoleAtEnd(std::string_view text) {
-  const size_t length = text.size() - (text.find_last_not_of('@') + 1);
-  return length >= shortestHole ? length : 0;
-}
-
-size_t RemoveHoles(char* text, size_t searched, size_t size) {
-  // Each hole has at least one of these places.
-  for (size_t at = searched - std::min<size_t>(searched, 1); at < size; at += shortestHole) {
-    if (text[at] != '@') continue;
-    const size_t end = std::min(std::string_view(text, size).find_first_not_of('@', at), size);
-    if (end == size) break;
-    const size_t length = CountHoleAtEnd({text, end});
-    if (length == 0 || text[end] == '\n' || text[end] == '\r') {  // somebody wrote it so
-      at = end;
-      continue;
+size_t RemoveHoles(char* text, size_t size) {
+  const std::string_view whole(text, size);
+  size_t at = std::min(whole.find('\0'), size);
+  char* to = text + at;
+  while (at < size) {
+    const size_t end = std::min(whole.find_first_not_of('\0', at), size);
+    if (end == size) {
+      to = std::fill_n(to, end - at, '\0');
+    } else if (end - at < shortestHole) {
+      to = std::fill_n(to, end - at, '@');
+    } else if (to > text && to[-1] != '\n') {
+      *to++ = '\n';
     }
-    size_t start = end - length;
-    if (start > 0 && text[start - 1] != '\n') text[start++] = '\n';
-    std::memmove(text + start, text + end, size - end);
-    size -= end - start;
-    at = start;
+    at = std::min(whole.find('\0', end), size);
+    to = std::copy(text + end, text + at, to);
   }
-  return size;
+  return static_cast<size_t>(to - text);
 }

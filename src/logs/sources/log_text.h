@@ -9,7 +9,7 @@ class LogSource;
 class RunContext;
 
 // Makes text of the raw data of a log source: without byte-order marks, in the character set that the profile wants or
-// else as it is (UTF-16 becomes UTF-8), and with "@" for NUL bytes. Those before the first character are left out.
+// else as it is (UTF-16 becomes UTF-8), and without the NULs before the first character.
 class LogTextReader {
  public:
   explicit LogTextReader(LogSource& source);
@@ -28,7 +28,6 @@ class LogTextReader {
   bool Skip(uint64_t bytes);
 
  private:
-  size_t ReadText(char* buffer, size_t size);
   size_t ReadStart(char* buffer, size_t size);
   size_t Convert(char* buffer, size_t size);
   bool ReadInput();
@@ -49,8 +48,8 @@ class LogTextReader {
 };
 
 // When a machine crashes, its logs keep NULs for what was not written any more: from the middle of a line on, and the
-// next line follows at once. Takes such holes out of the text, with a line end in place of each, but for one at the end
-// of a line or of the text. Those that end before `searched` are known not to be there. Returns the new size.
-size_t RemoveHoles(char* text, size_t searched, size_t size);
-// The length of the hole at the end of the text.
-size_t CountHoleAtEnd(std::string_view text);
+// next line follows at once. So many of them are such a hole.
+constexpr size_t shortestHole = 32;
+// Puts a line end in place of each hole in a text of this size, and "@" for other NULs. Those at the end stay: more may
+// follow. Returns the new size.
+size_t RemoveHoles(char* text, size_t size);

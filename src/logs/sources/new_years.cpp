@@ -10,22 +10,35 @@
 
 namespace {
 
-constexpr size_t dateLength = 6;                  // "Dec 31", "12-31 "
-constexpr size_t startLength = dateLength + 9;    // with the time, which tells that no year follows
+constexpr size_t startLength = 15;                // "Dec 31 23:59:59": the time tells that no year follows
 constexpr size_t longestStart = startLength + 1;  // "[Dec 31 23:59:59"
 constexpr int64_t secondsOfDay = 86'400;
-constexpr int daysOfMonth = 31;  // in a count that only compares
+
+// Days are counted as if each month had so many.
+constexpr int daysOfMonth = 31;
+
+int CountDays(int month, int day) {
+  return month >= 1 && month <= 12 && day >= 1 && day <= daysOfMonth ? month * daysOfMonth + day : 0;
+}
+
+int GetMonth(int day) {
+  return (day - 1) / daysOfMonth;
+}
+
+int GetDayOfMonth(int day) {
+  return day - GetMonth(day) * daysOfMonth;
+}
+
+int64_t GetDaysSince1970(int day, int year) {
+  return DateToDays(year, GetMonth(day), GetDayOfMonth(day));
+}
 
 int ReadNumber(std::string_view text, size_t at) {
   const int tens = text[at] == ' ' ? 0 : text[at] - '0';
   return tens * 10 + text[at + 1] - '0';
 }
 
-int CountDays(int month, int day) {
-  return month >= 1 && month <= 12 && day >= 1 && day <= daysOfMonth ? month * daysOfMonth + day : 0;
-}
-
-// The number of the day in its year, from 1; 0 where no such date stands there.
+// 0 where no date without a year stands there.
 int ReadDay(std::string_view start) {
   if (start.size() < startLength) return 0;
   const auto hasNumber = [&](size_t at) { return (IsDigit(start[at]) || start[at] == ' ') && IsDigit(start[at + 1]); };
@@ -40,12 +53,6 @@ std::string_view CutStart(std::string_view line) {
   return line.substr(line.starts_with('[') ? 1 : 0, startLength);
 }
 
-// In days since 1970.
-int64_t PlaceInYear(int day, int year) {
-  const int month = (day - 1) / daysOfMonth;
-  return DateToDays(year, month, day - month * daysOfMonth);
-}
-
 }  // namespace
 
 bool NewYears::BeginsWithShortDate(std::string_view line) {
@@ -54,19 +61,14 @@ bool NewYears::BeginsWithShortDate(std::string_view line) {
 
 // The clocks of many devices begin with "Jan  1" until they are set: then the year was none.
 void NewYears::AddLineStart(std::string_view start, uint64_t place) {
-  if (start.starts_with(lastDate) && !lastDate.empty()) {
-    lastStart = start;
-    return;
-  }
   const int day = ReadDay(start);
   if (day == 0) return;
-  lastStart = start;
   constexpr int halfYear = 6 * daysOfMonth;
   if (lastDay > 0 && day < lastDay - halfYear) places.push_back(place);
   if (lastDay > 0 && day > lastDay + halfYear && !places.empty()) places.pop_back();
   if (firstDay == 0) firstDay = day;
   lastDay = day;
-  lastDate = start.substr(0, dateLength);
+  lastStart = start;
 }
 
 size_t NewYears::Add(std::string_view text) {
@@ -96,43 +98,44 @@ std::vector<NewYears::Year> NewYears::FindEarlierYears(int64_t latestTime) const
 }
 
 int NewYears::FindYearOfLastLine(int64_t latestTime) const {
-  const int month = (lastDay - 1) / daysOfMonth;
-  return ReadMissingYear("thisyear", latestTime).Of(month, lastDay - month * daysOfMonth);
+  return ReadMissingYear("thisyear", latestTime).Of(GetMonth(lastDay), GetDayOfMonth(lastDay));
 }
 
 // Whether the file was written last when its last line says, but for the time zone. Copies may have any time.
 bool NewYears::IsOriginal(int64_t written) const {
   constexpr int64_t largestOffset = 14 * 3600, offsetStep = 900, delay = 10;
-  const size_t time = lastStart.find(':') - 2;
-  const auto read = [&](size_t at) { return ReadNumber(lastStart, time + at); };
+  const size_t clock = lastStart.find(':') - 2;
+  const auto read = [&](size_t at) { return ReadNumber(lastStart, clock + at); };
   const int64_t lastLine =
-      PlaceInYear(lastDay, FindYearOfLastLine(written)) * secondsOfDay + read(0) * 3600 + read(3) * 60 + read(6);
-  const int64_t later = written - lastLine + largestOffset;
-  return later >= 0 && later <= 2 * largestOffset && later % offsetStep <= delay;
+      GetDaysSince1970(lastDay, FindYearOfLastLine(written)) * secondsOfDay + read(0) * 3600 + read(3) * 60 + read(6);
+  const int64_t difference = written - lastLine;
+  return std::abs(difference) <= largestOffset && (difference + largestOffset) % offsetStep <= delay;
 }
 
 int64_t NewYears::FindLatestTimeByName(int64_t named, int64_t written) const {
   constexpr int64_t month = 31, longestYear = 366;
   const int64_t namedDay = named / secondsOfDay;
   const int64_t usualLatest = (namedDay + month) * secondsOfDay;
-  if (named <= 0 || (firstDay > 0 && IsOriginal(written))) return 0;
+  if (named <= 0) return 0;
   if (firstDay == 0) return usualLatest;
+  if (IsOriginal(written)) return 0;
 
-  // How many days the name is off when the last line is of this year.
+  // How many days the name is off when the last line is of this year. Files are named by their first day, by their last
+  // one, or by the one behind it.
   const auto findMiss = [&](int year) {
-    const int64_t start = PlaceInYear(firstDay, year - static_cast<int>(places.size()));
-    const int64_t end = PlaceInYear(lastDay, year);
-    return std::min(std::abs(namedDay - start), namedDay > end ? namedDay - end - 1 : end - namedDay);
+    const int64_t start = GetDaysSince1970(firstDay, year - static_cast<int>(places.size()));
+    const int64_t end = GetDaysSince1970(lastDay, year);
+    return std::min({std::abs(namedDay - start), std::abs(namedDay - end), std::abs(namedDay - end - 1)});
   };
   int year = FindYearOfLastLine(written);
-  for (int earlier = year - 1; PlaceInYear(lastDay, earlier) >= namedDay - longestYear; earlier--) {
+  for (int earlier = year - 1; GetDaysSince1970(lastDay, earlier) >= namedDay - longestYear; earlier--) {
     if (findMiss(earlier) <= findMiss(year)) year = earlier;
   }
   if (findMiss(year) > month) return usualLatest;
 
   // Lines may stand out of order: the rest of the year is shared between its end and its beginning.
-  const int64_t end = PlaceInYear(lastDay, year);
-  int64_t nextBeginning = PlaceInYear(firstDay, year);
-  if (nextBeginning <= end) nextBeginning = PlaceInYear(firstDay, year + 1);
+  const int64_t end = GetDaysSince1970(lastDay, year);
+  int64_t nextBeginning = GetDaysSince1970(firstDay, year);
+  if (nextBeginning <= end) nextBeginning = GetDaysSince1970(firstDay, year + 1);
   return (end + (nextBeginning - end) / 2) * secondsOfDay;
 }

@@ -22,9 +22,8 @@ class NewYears {
   // All years but the last one. None where the text is shorter than a year: then the time of its last line, which is
   // given, tells the year of each.
   std::vector<Year> FindEarlierYears(int64_t latestTime) const;
-  // The latest time that its last line can have, for a file with this date in its name: files are named by their first
-  // day, or by the one behind their last. Copies lose the time of writing, and keep their names. 0 where the
-  // name tells nothing.
+  // The latest time that the last line can have, as the date in the name of the file tells: copies of files keep their
+  // names, and lose the time of writing. Without any text it is a guess. 0 where the name tells nothing.
   int64_t FindLatestTimeByName(int64_t named, int64_t written) const;
 
  private:
@@ -35,7 +34,6 @@ class NewYears {
   std::vector<uint64_t> places;
   uint64_t length = 0;    // of the text so far
   bool isInLine = false;  // it ends within a line
-  std::string lastDate;   // as it was written
-  std::string lastStart;  // of a line, with date and time
+  std::string lastStart;  // date and time of the last line that has them
   int firstDay = 0, lastDay = 0;
 };

@@ -25,15 +25,14 @@ struct PartName {
 
 constexpr std::string_view separators = "-_.", separatorsOfTime = "-_.T";
 
-// Whether the digits are a year and a month, mostly with a day and more behind them.
-bool IsDate(std::string_view digits, std::string_view before) {
+// Whether the digits behind this part of the path are a year and a month, mostly with a day and more behind them.
+bool IsDate(std::string_view before, std::string_view digits) {
   const auto isIn = [&](size_t at, const char* first, const char* last) {
     return digits.substr(at, 2) >= first && digits.substr(at, 2) <= last;
   };
-  const bool hasDay = digits.size() >= 8;
-  const bool mayBeMonth =
-      digits.size() >= 6 && (before.ends_with("ex") || Contains("-_./", before.substr(before.size() - 1)));
-  if ((hasDay ? isIn(6, "01", "31") : mayBeMonth) && isIn(0, "19", "20") && isIn(4, "01", "12")) return true;
+  const bool isSeparate = before.empty() || before.ends_with("ex") || Contains("-_./", before.back());
+  const bool hasMonth = digits.size() >= 6 && isIn(0, "19", "20") && isIn(4, "01", "12");
+  if (hasMonth && (digits.size() >= 8 ? isIn(6, "01", "31") : isSeparate)) return true;
   return digits.size() == 10 && digits[0] == '1';  // seconds since 1970, as Apache's rotatelogs writes them
 }
 
@@ -52,8 +51,9 @@ void TakeDate(PartName& part) {
         break;
       }
     }
-    if (path.substr(0, start).ends_with("ex")) digits.insert(0, "20");  // IIS leaves the century out
-    if (!IsDate(digits, path.substr(0, start))) continue;
+    const std::string_view before = path.substr(0, start);
+    if (before.ends_with("ex")) digits.insert(0, "20");  // IIS leaves the century out
+    if (!IsDate(before, digits)) continue;
     const bool isSeparate = start > 0 && Contains(separators, path[start - 1]);
     part.date = std::move(digits);
     part.log.erase(start - isSeparate, end - start + isSeparate);
