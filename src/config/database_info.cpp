@@ -20,6 +20,10 @@ constexpr const char* logFields = "log.fields";
 constexpr const char* databaseFields = "database.fields";
 constexpr const char* crossReferenceGroups = "database.cross_reference_groups";
 
+ConfigNode* Find(ConfigNode* profile, const char* group) {
+  return profile->GetSubnodeByPath(group, IfMissing::Create);
+}
+
 bool HaveSameText(ConfigNode* one, ConfigNode* other) {
   return ToConfigText(one) == ToConfigText(other);
 }
@@ -49,6 +53,30 @@ void NoteNewSubnodes(ConfigNode* current, ConfigNode* stored, const char* part, 
   for (ConfigNode* subnode : current->Subnodes()) {
     ConfigNode* old = stored->FindSubnode(subnode->GetName());
     if (!old || getText(old) != getText(subnode)) names.append(names.empty() ? "" : ", ").append(subnode->GetName());
+  }
+}
+
+void RenameLogField(ConfigNode* snapshot, const std::string& before, const std::string& name) {
+  if (ConfigNode* field = Find(snapshot, logFields)->FindSubnode(before)) field->SetName(name);
+  const std::pair<const char*, const char*> references[] = {
+      {logFields, "derived_from_1"}, {logFields, "derived_from_2"}, {databaseFields, "log_field"}};
+  for (const auto& [group, option] : references) {
+    for (ConfigNode* field : Find(snapshot, group)->Subnodes()) {
+      if (OptionText(field, option) == before) SetNodeString(field, option, name);
+    }
+  }
+}
+
+// A profile that was made anew may call log fields otherwise than the database does. With both names, updates would
+// read nothing into the old one.
+void FollowLogFieldNames(ConfigNode* snapshot, ConfigNode* current) {
+  ConfigNode* names = Find(current, logFields);
+  for (ConfigNode* field : Find(snapshot, databaseFields)->Subnodes()) {
+    const std::string before(OptionText(field, "log_field"));
+    const std::string name(OptionText(Find(current, databaseFields)->FindSubnode(field->GetName()), "log_field"));
+    if (!before.empty() && !names->FindSubnode(before) && names->FindSubnode(name)) {
+      RenameLogField(snapshot, before, name);
+    }
   }
 }
 
@@ -168,19 +196,19 @@ void DatabaseInfo::LoadConfigSnapshot() {
   ReadDatabaseFile(snapshot.get(), profile, "config", CfgKind::AnyName);
   ConfigNode* current = profile.GetNode();
   const bool hadChanges = current->IsModified();
-  auto find = [&](ConfigNode* node, const char* group) { return node->GetSubnodeByPath(group, IfMissing::Create); };
   auto noteNew = [&](const char* group, const char* part, std::string& names) {
-    NoteNewSubnodes(find(current, group), find(snapshot.get(), group), part, names);
+    NoteNewSubnodes(Find(current, group), Find(snapshot.get(), group), part, names);
   };
+  FollowLogFieldNames(snapshot.get(), current);
   noteNew(databaseFields, "type", fieldsOfNextBuild);
   noteNew(crossReferenceGroups, "fields", groupsOfNextBuild);
   // Log filters may name fields that are newer than the database: these stay.
-  bool changes = TakeSubnodes(find(current, logFields), find(snapshot.get(), logFields));
+  bool changes = TakeSubnodes(Find(current, logFields), Find(snapshot.get(), logFields));
   // The others have their places in the tables by their order.
   for (const char* group : {databaseFields, crossReferenceGroups}) {
-    if (HaveSameText(find(current, group), find(snapshot.get(), group))) continue;
-    find(current, group)->DeleteAllSubnodes();
-    changes |= TakeSubnodes(find(current, group), find(snapshot.get(), group));
+    if (HaveSameText(Find(current, group), Find(snapshot.get(), group))) continue;
+    Find(current, group)->DeleteAllSubnodes();
+    changes |= TakeSubnodes(Find(current, group), Find(snapshot.get(), group));
   }
   if (changes) current->MarkModified(true, true);
   if (!hadChanges) current->ClearModified(true);

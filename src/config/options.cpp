@@ -46,6 +46,17 @@ bool Describes(RunContext& ctx, std::string_view groupPath, std::string_view pat
   return group != nullptr;
 }
 
+ConfigNode* MakeOptionOfProfile(RunContext& ctx, const std::string& path) {
+  ProcessState& state = ctx.processState;
+  if (!Describes(ctx, "default.default_profile", path) && !Describes(ctx, "option_info.profile", path)) {
+    RaiseUnknownOption(path);
+  }
+  const std::string newName(OptionText(state.root->GetSubnodeByPath("option_info.profile." + path), "new_name"));
+  if (!newName.empty()) throw PlainError("The option '" + path + "' has another name: " + newName);
+  if (!state.profile) throw PlainError("'" + path + "' is an option of profiles: name the profile with -p");
+  return state.profile->GetSubnodeByPath(path, IfMissing::Create);
+}
+
 // Makes an option that nobody has set before. All options of profiles and preferences are described in the data that
 // ships: what is not is a typing error, and would have no effect.
 ConfigNode* MakeOption(RunContext& ctx, const std::string& path) {
@@ -61,18 +72,9 @@ ConfigNode* MakeOption(RunContext& ctx, const std::string& path) {
   }
   const ConfigNode* ofRun = state.root->FindSubnode(group);
   const bool isInProfile = (!ofRun || ofRun == state.databaseNode) && Describes(ctx, "default.default_profile", group);
-  if (!isInProfile) {
-    if (!ofRun && !Describes(ctx, "option_info", group)) RaiseUnknownOption(path);
-    return state.root->GetSubnodeByPath(path, IfMissing::Create);
-  }
-
-  if (!Describes(ctx, "default.default_profile", path) && !Describes(ctx, "option_info.profile", path)) {
-    RaiseUnknownOption(path);
-  }
-  const std::string newName(OptionText(state.root->GetSubnodeByPath("option_info.profile." + path), "new_name"));
-  if (!newName.empty()) throw PlainError("The option '" + path + "' has another name: " + newName);
-  if (!state.profile) throw PlainError("'" + path + "' is an option of profiles: name the profile with -p");
-  return state.profile->GetSubnodeByPath(path, IfMissing::Create);
+  if (isInProfile) return MakeOptionOfProfile(ctx, path);
+  if (!ofRun && !Describes(ctx, "option_info", group)) RaiseUnknownOption(path);
+  return state.root->GetSubnodeByPath(path, IfMissing::Create);
 }
 
 struct OptionTarget {

@@ -47,7 +47,7 @@ class LogReading {
   size_t blockSize;
   std::vector<char> text;
   size_t waiting = 0;       // bytes at the front of the text that are no whole line yet
-  uint64_t nulsBehind = 0;  // that the file has behind them, so far
+  uint64_t nulsBehind = 0;  // how many NULs have come behind them
   int64_t latestTime = 0;   // that the handler knows
   bool isInFile = false;
   bool hasFile = false;  // empty or not

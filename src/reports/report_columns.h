@@ -14,7 +14,7 @@ enum class SessionNumber { None, Sessions, Visitors, PageViews, PagesASession, T
 struct ReportColumn {
   std::string name;         // of the field; "page_2" for its second column
   std::string label;        // the heading
-  std::string valueLabel;   // the same above single values: "Delay" for "Average delay"
+  std::string valueLabel;   // the heading above single values: "Delay" for "Average delay"
   std::string displayType;  // see FormatByDisplayType
   int field = -1;           // -1 for a number of sessions, and for one that is 0 everywhere
   SessionNumber sessionNumber = SessionNumber::None;

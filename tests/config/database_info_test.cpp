@@ -1,8 +1,8 @@
-#include "config/config_node.h"
 #include "config/database_info.h"
 
 #include <gmock/gmock.h>
 
+#include "config/config_node.h"
 #include "config/node_access.h"
 #include "config/node_files.h"
 #include "config/profile.h"
@@ -51,6 +51,22 @@ TEST_F(DatabaseInfoTest, RemembersTheFieldsThatTheDataWasStoredWith) {
   EXPECT_GT(profile.GetNode()->GetModificationStamp(), stamp) << "field definitions would not be read again";
   SaveModifiedNodes(ctx);
   EXPECT_EQ(installation.Read("profiles/site.cfg"), saved);
+}
+
+TEST_F(DatabaseInfoTest, FollowsLogFieldsThatAreCalledOtherwiseNow) {
+  auto set = [this](const char* path, const char* value) { SetNodeString(profile.GetNode(), path, value); };
+  set("log.fields.uri_stem.type", "page");
+  set("log.fields.query.derived_from_1", "uri_stem");
+  set("database.fields.page.log_field", "uri_stem");
+  info.WriteConfigSnapshot();
+  profile.GetNode()->DeleteNodeByPath("log.fields");
+  set("log.fields.page.type", "page");
+  set("log.fields.query.derived_from_1", "page");
+  set("database.fields.page.log_field", "page");
+  info.LoadConfigSnapshot();
+  EXPECT_FALSE(profile.GetNode()->HasSubnode("log.fields.uri_stem")) << "two fields would want the column of the log";
+  EXPECT_STREQ(GetNodeString(profile.GetNode(), "log.fields.query.derived_from_1"), "page");
+  EXPECT_STREQ(GetNodeString(profile.GetNode(), "database.fields.page.log_field"), "page");
 }
 
 TEST_F(DatabaseInfoTest, LeavesFieldsWithoutAColumnToTheNextBuild) {

@@ -36,4 +36,10 @@ TEST_F(LogRunTest, HolesInALogCostNoLineBehindThem) {
   SaveSeenDataRecords(GetCurrentProfile(ctx));
   directory.Write("a.log", before + "nine 9\n" + largeHole);
   EXPECT_THAT(Run(ReadMode::New), ElementsAre("nine 9"));
+
+  directory.Write("a.log", "one 1\ntwo 2" + hole);
+  EXPECT_THAT(Run(), ElementsAre("one 1", "two 2"));
+  SaveSeenDataRecords(GetCurrentProfile(ctx));
+  directory.Write("a.log", "one 1\ntwo 2" + hole + "three 3\n");
+  EXPECT_THAT(Run(ReadMode::New), ElementsAre("three 3"));
 }

@@ -9,8 +9,8 @@ class SQLDatabase;
 class SQLQueryResult;
 
 // Runs a statement of a user on the server of the database, where it finds the tables of server_tables.h by their full
-// names, and `read` on the answer. Raises when it does more than read, or compares texts with the numbers that stand
-// there in their place.
+// names, and `read` on the answer. Raises when the statement could change anything, or compares texts with the
+// numbers that stand there in their place.
 void QueryServer(SQLDatabase& database, const std::string& statement,
                  const std::function<void(SQLQueryResult& answer)>& read);
 

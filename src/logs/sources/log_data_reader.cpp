@@ -282,12 +282,12 @@ void LogDataReader::SkipText(uint64_t bytes) {
   }
 }
 
-// An earlier run may have ended within a line. The rest of it means nothing alone.
+// An earlier run may have ended within a line. The rest of it, up to a line end or a hole, means nothing alone.
 void LogDataReader::SkipRestOfLine(char last) {
   while (last != '\n') {
     if (aheadStart == ahead.size() && !ReadAhead()) return;
     char next = ahead[aheadStart];
-    if (last == '\r' && next != '\n') return;
+    if (next == '\0' || (last == '\r' && next != '\n')) return;
     last = next;
     recent += next;
     aheadStart++;

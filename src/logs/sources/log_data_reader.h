@@ -75,5 +75,5 @@ class LogDataReader {
   std::string recent;  // the text before `position`, as far as SeenData::endOfProcessed may need it
   std::string_view skippedBeginning;
   std::vector<NewYears::Year> years;  // of the file, but for the last one
-  int64_t latestTimeByName = 0;       // that the lines of the last one can have; 0: the name tells nothing
+  int64_t latestTimeByName = 0;       // of the last year, as the name of the file tells; 0 when it tells nothing
 };

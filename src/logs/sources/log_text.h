@@ -48,7 +48,7 @@ class LogTextReader {
 };
 
 // When a machine crashes, its logs keep NULs for what was not written any more: from the middle of a line on, and the
-// next line follows at once. So many of them are such a hole.
+// next line follows at once. This many of them are taken for such a hole.
 constexpr size_t shortestHole = 32;
 // Puts a line end in place of each hole in a text of this size, and "@" for other NULs. Those at the end stay: more may
 // follow. Returns the new size.
