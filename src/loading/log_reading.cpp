@@ -67,7 +67,7 @@ bool LogReading::ReadFile(LineHandler& handler, bool inRounds) {
     if (inRounds && IsRoundOver()) return false;
     constexpr uint64_t shortLog = 64 << 10;  // which needs no large blocks
     const size_t size = std::min(blockSize, shortLog + bytes);
-    const size_t nulsInText = std::min<uint64_t>(nulsBehind, shortestHole);
+    const size_t nulsInText = std::min<uint64_t>(nulsBehind, shortestHole);  // enough to know a hole by them
     const size_t known = waiting + nulsInText;
     text.resize(std::max(text.size(), known + size));
     std::fill_n(text.data() + waiting, nulsInText, '\0');

@@ -2,6 +2,7 @@
 #include <unistd.h>
 
 #include <filesystem>
+#include <fstream>
 #include <random>
 
 #include "engine/table_fixture.h"
@@ -121,12 +122,13 @@ TEST_F(TableIndicesTest, AreMadeAnewWhenTheDiskHasChangedThem) {
     std::filesystem::remove(path);
     ExpectIndexIsRight(*Open(), 1);
   }
-  const std::string lists = TableFile("indices/n/lists.dat");
-  const uintmax_t size = std::filesystem::file_size(lists);
-  std::filesystem::resize_file(lists, 0);
-  std::filesystem::resize_file(lists, size);  // zeros
-  EXPECT_FALSE(Open()->GetIndices().FindRows(1, {7}));
-  ExpectIndexIsRight(*Open(), 1);
+  for (const char byte : {'\0', '\xAA'}) {
+    const std::string lists = TableFile("indices/n/lists.dat");
+    const size_t size = std::filesystem::file_size(lists);
+    std::ofstream(lists) << std::string(size, byte);
+    EXPECT_FALSE(Open()->GetIndices().FindRows(1, {7}));
+    ExpectIndexIsRight(*Open(), 1);
+  }
 }
 
 // For a profiler that is to see the first rows only.

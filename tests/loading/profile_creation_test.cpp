@@ -12,6 +12,7 @@
 #include "config/config_node.h"
 #include "config/messages.h"
 #include "config/node_access.h"
+#include "config/node_files.h"
 #include "config/profile.h"
 #include "logs/entries/log_entries.h"
 #include "logs/entries/log_entry.h"
@@ -182,11 +183,14 @@ TEST_F(ProfileCreation, RecreatedFromItsAnswers) {
   const std::string noted = "create_profile_wizard_info.first_entries.log.fields";
   SetNodeString(state.profile, noted, std::string(GetNodeString(state.profile, noted)) + " gone");
   SetNodeString(state.profile, "log.fields.gone.type", "flat");
+  SetNodeString(state.profile, "statistics.reports.overview.label", "My numbers");
+  SaveModifiedNodes(ctx);
 
   testing::internal::CaptureStdout();
   RecreateProfileAction(ctx);
   EXPECT_THAT(testing::internal::GetCapturedStdout(),
               testing::MatchesRegex(".*site.* log.format.date_format \\(mmdd\\).*\n"));
+  EXPECT_THAT(installation.Read("profiles/site.cfg.old"), testing::HasSubstr("My numbers")) << "it is lost else";
   EXPECT_STREQ(GetNodeString(state.profile, "label"), "My site");
   EXPECT_STREQ(GetNodeString(state.profile, "log.processing.date_offset"), "2");
   filters = state.profile->GetSubnodeByPath("log.filters");

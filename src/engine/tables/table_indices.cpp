@@ -183,22 +183,13 @@ std::optional<IntegerLists::Statistics> TableIndices::GetStatistics(std::string_
   return IntegerLists(index.directory, true).GetListsStatistics();
 }
 
-std::optional<std::vector<rownum_t>> TableIndices::FindRows(colnum_t col, const std::vector<int64_t>& values,
-                                                            rownum_t oneOfRows) {
-  const rownum_t numRows = table.GetNumRows();
-  if (numRows < fewRows) return {};
-  if (!std::ranges::all_of(values, [&](int64_t value) { return IsIndexed(table.GetColumn(col), value); })) return {};
-  std::string name = Find(col, false);
-  if (name.empty()) return {};
-
-  LockedIndex index(*this, name);
-  if (!IndexNewRows(index, col)) return {};
-  IntegerLists lists(index.directory, true);
-
+// The rows of these lists, in their order. Nothing when they are more than `most`.
+static std::optional<std::vector<rownum_t>> ReadLists(IntegerLists& lists, const std::vector<int64_t>& values,
+                                                      rownum_t numRows, rownum_t most) {
   uint64_t count = 0;
   for (int64_t value : values) {
     count += lists.CountValues(static_cast<uint32_t>(value));
-    if (count > numRows / oneOfRows) return {};
+    if (count > most) return {};
   }
   std::vector<rownum_t> rows;
   for (int64_t value : values) {
@@ -211,16 +202,31 @@ std::optional<std::vector<rownum_t>> TableIndices::FindRows(colnum_t col, const 
   }
   std::ranges::sort(rows);
   rows.erase(std::unique(rows.begin(), rows.end()), rows.end());
-  // One row is enough to notice that the disk has left zeros of the index, or that of another column. It is made anew
-  // when it is used next.
+  return rows;
+}
+
+std::optional<std::vector<rownum_t>> TableIndices::FindRows(colnum_t col, const std::vector<int64_t>& values,
+                                                            rownum_t oneOfRows) {
+  const rownum_t numRows = table.GetNumRows();
+  if (numRows < fewRows) return {};
+  if (!std::ranges::all_of(values, [&](int64_t value) { return IsIndexed(table.GetColumn(col), value); })) return {};
+  std::string name = Find(col, false);
+  if (name.empty()) return {};
+
+  LockedIndex index(*this, name);
+  if (!IndexNewRows(index, col)) return {};
   const auto hasValue = [&](rownum_t row) {
     return row < numRows && std::ranges::find(values, table.GetIntCell(row, col)) != values.end();
   };
-  if (!rows.empty() && !hasValue(rows.back())) {
-    NoteIndexedRows(index, 0);
-    return {};
+  try {
+    IntegerLists lists(index.directory, true);
+    const std::optional<std::vector<rownum_t>> rows = ReadLists(lists, values, numRows, numRows / oneOfRows);
+    // One row is enough to notice zeros, or the index of another column.
+    if (!rows || rows->empty() || hasValue(rows->back())) return rows;
+  } catch (const Error&) {
   }
-  return rows;
+  NoteIndexedRows(index, 0);  // the disk has changed the lists: they are made anew at the next use
+  return {};
 }
 
 std::unique_ptr<UniqueIndex> TableIndices::GetUnique(colnum_t col) {

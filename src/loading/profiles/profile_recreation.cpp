@@ -1,5 +1,6 @@
 #include "base/debug_output.h"
 #include "base/errors.h"
+#include "base/files.h"
 #include "config/config_node.h"
 #include "config/messages.h"
 #include "config/node_access.h"
@@ -16,11 +17,13 @@ static void AddAnswer(ConfigNode* answers, const char* path, ConfigNode* value) 
 }
 
 // The line that tells what has become of the profile. Many profiles can be made anew at once.
-static void Tell(RunContext& ctx, std::string_view profile, const OwnEntries& own, const std::string& changedOptions) {
+static void Tell(RunContext& ctx, std::string_view profile, const OwnEntries& own, const std::string& changedOptions,
+                 const std::string& formerFile) {
   const std::pair<const char*, std::string_view> parts[] = {
       {"$lang_admin.log.recreate_profile_done", profile},
       {"$lang_admin.log.recreate_profile_kept", own.kept},
       {"$lang_admin.log.recreate_profile_replaced", own.replaced},
+      {"$lang_admin.log.recreate_profile_former", own.replaced.empty() ? std::string_view() : formerFile},
       {"$lang_admin.log.recreate_profile_defaults", changedOptions}};
   std::string line;
   for (const auto& [message, entries] : parts) {
@@ -42,6 +45,9 @@ static void RecreateProfile(RunContext& ctx, ConfigNode* profile) {
   AddAnswer(answers.get(), "log_source", profile->GetSubnodeByPath("log.source"));
   AddAnswer(answers.get(), "database.server", profile->GetSubnodeByPath("database.options.server"));
 
+  // Earlier versions did not note what somebody has changed: what is replaced may be the work of a person.
+  const sstring file = profile->GetFilePath();
+  const sstring formerFile = file + ".old";
   // The file of the old profile is replaced only when the new one is complete.
   state.profiles->DetachSubnode(profile);
   state.profile = nullptr;
@@ -51,6 +57,7 @@ static void RecreateProfile(RunContext& ctx, ConfigNode* profile) {
     CreateProfile(ctx, profile->GetName(), answers.get(), [&](ConfigNode* newProfile) {
       own = KeepOwnEntries(profile, newProfile);
       KeepSettings(profile, newProfile);
+      if (!own.replaced.empty()) CopyFile(file, formerFile, false);
       changedOptions = ListChangedOptions(profile, newProfile);
     });
   } catch (...) {
@@ -58,7 +65,7 @@ static void RecreateProfile(RunContext& ctx, ConfigNode* profile) {
     state.profile = profile;
     throw;
   }
-  Tell(ctx, profile->GetName(), own, changedOptions);
+  Tell(ctx, profile->GetName(), own, changedOptions, formerFile);
   DeleteNode(profile);
 }
 

@@ -16,7 +16,7 @@
 
 constexpr size_t aheadBlock = 64 << 10;
 constexpr size_t searchedBlock = 256 << 10;
-constexpr size_t mostRecent = 32 << 20;  // longer than any line
+constexpr size_t mostRecent = 32 << 20;  // no line is so long, only a hole
 
 // Records of earlier versions know no NULs.
 static std::string ReplaceNuls(std::string_view text) {
