@@ -167,7 +167,7 @@ TEST_F(MailTest, PagesUnderstandJobsThatWereWrittenByHand) {
   WriteFile("schedule.cfg", R"(schedule = { hand = { month = * day = Monday hour = 07 minute = 7 actions = {
     0 = { type = send_report_by_email profile = web options = { report_name = page recipients = "b@example.com" } }
     1 = { type = send_report_by_email profile = web extra_options = "-rn page -to 'c@example.com, d@example.com'" }
-  } } })");
+  } } a_b = { label = Line } "a.b" = { label = Dot } })");
   RunningServer webServer(logAnalysisInfo);
   Browser browser(webServer.port);
   browser.SetUp(ReadFile("SetupCode"));
@@ -178,6 +178,7 @@ TEST_F(MailTest, PagesUnderstandJobsThatWereWrittenByHand) {
               AllOf(HasSubstr("\"monday\" selected"), HasSubstr("\"7\" selected>07<"),
                     HasSubstr("\"minute\" aria-label=\"Minute\"><option value=\"7\" selected>07<"),
                     HasSubstr("value=\"b@example.com\""), HasSubstr("value=\"c@example.com, d@example.com\"")));
+  EXPECT_THAT(browser.Get("/?dp=job&job=a.b").body, HasSubstr("<h1>Dot</h1>"));
 }
 
 TEST_F(MailTest, TellsWhatHasFailedInAJob) {
