@@ -24,7 +24,7 @@ struct TaskState : FolderState {
   bool cleanTempFoldersAtEnd = true;                     // off in the short runs that only look at a task
 
   time_t lastLookAtSchedule = 0;  // its minute
-  time_t lastSchedulerPass = 0;   // the same, when the schedule could be read
+  time_t lastSchedulerPass = 0;   // the minute of the last look that could read the schedule
   timespec scheduleTime = {};     // of the schedule file that was read last
 
   // Left by a log-processing run for the summary of a build or update.

@@ -27,7 +27,7 @@ std::string GetPlace(const MailServer& server);
 // A server that does not answer keeps everybody waiting. So whoever has asked it in vain tells all processes.
 struct Absence {
   int64_t seconds;          // since somebody has asked it in vain for the first time
-  int64_t secondsSinceTry;  // and for the last time
+  int64_t secondsSinceTry;  // since somebody has asked it in vain for the last time
 };
 // Nothing when the server has answered since, or when that is too long ago to tell anything.
 std::optional<Absence> FindAbsence(const MailServer& server);
