@@ -1,7 +1,11 @@
 // Mails of the program, as mail programs read them.
 
+#include <signal.h>
+
+#include <algorithm>
 #include <filesystem>
 
+#include "base/sstring.h"
 #include "paths.h"
 #include "program/program_test.h"
 #include "program/running_server.h"
@@ -92,6 +96,43 @@ TEST_F(MailTest, APageMailsWhatItShows) {
   EXPECT_THAT(viewer.Post(view, "to=b%40example.com").body, HasSubstr("within an hour"));
   EXPECT_EQ(browser.Post(view, "to=b%40example.com").status, 303) << "an administrator may";
   EXPECT_EQ(server.CountMails(), 3);
+}
+
+TEST_F(MailTest, ATaskTriesAgainWhenAPageCannotMailAtOnce) {
+  WriteFile("preferences.cfga", "preferences = { email = { smtp_server = \"" + server.GetPlace() + "\" } }");
+  RunningServer webServer(logAnalysisInfo);
+  Browser browser(webServer.port);
+  browser.SetUp(ReadFile("SetupCode"));
+  const std::string view = "/?dp=report&p=web&r=page";
+  browser.Get(view);
+  EXPECT_THAT(browser.Post(view, "to=b%40example.com,later1%40example.com").body,
+              AllOf(HasSubstr("The mail has to wait."), HasSubstr("The mail went to b@example.com.")));
+  const std::string outcome = "Databases/web/mail.outcome.cfg";
+  ASSERT_TRUE(WaitFor([&] { return Exists(outcome); }));
+  const std::string tasks = browser.Get("/?dp=tasks").body;
+  EXPECT_THAT(tasks, HasSubstr("Mailing the report"));
+  const std::string button = "name=\"cancel\" value=\"";
+  browser.Post("/?dp=tasks", "cancel=" + std::to_string(atoi(tasks.c_str() + tasks.find(button) + button.size())));
+  EXPECT_TRUE(WaitFor([&] { return Contains(ReadFile(outcome), "state = \"cancelled\""); }));
+}
+
+TEST_F(MailTest, APageTellsWhichMailsOfAJobWereLostWithTheMachine) {
+  WriteFile("preferences.cfga", "preferences = { email = { smtp_server = \"127.0.0.1:1\" } }");
+  WriteFile("schedule.cfg", R"(schedule = { job = { month = * day = * hour = * minute = * actions = {
+    0 = { type = send_report_by_email profile = web options = { rn = page to = "b@example.com, c@example.com" } } } } })");
+  Run({"-scheduler"});
+  const auto isTaken = [&] {
+    return std::ranges::any_of(Files(), [](auto& file) { return file.ends_with(".taken"); });
+  };
+  ASSERT_TRUE(WaitFor(isTaken));
+  const std::string outcome = ReadFile("JobOutcomes/job.outcome.cfg"), id = "task_id = \"";
+  kill(atoi(outcome.c_str() + outcome.find(id) + id.size()), SIGKILL);
+  std::string shown;
+  EXPECT_TRUE(WaitFor([&] {
+    shown = Evaluate("get_job_outcome('job', 'volatile.outcome'); volatile.outcome.state . volatile.outcome.text");
+    return Contains(shown, "interrupted");
+  }));
+  EXPECT_THAT(shown, HasSubstr("b@example.com, c@example.com"));
 }
 
 TEST_F(MailTest, AJobMailsAReportAndSaysThatItsUpdateFailed) {
