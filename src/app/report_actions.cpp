@@ -12,6 +12,8 @@
 #include "reports/mail/mail_sending.h"
 #include "reports/mail/report_mail.h"
 #include "script/interp/evaluate.h"
+#include "tasks/database_outcome.h"
+#include "tasks/task_progress.h"
 
 namespace {
 
@@ -71,12 +73,19 @@ void SendReportByEmailAction(RunContext& ctx) {
   if (recipients.empty()) throw Error("$lang_messages.ERROR_NO_RECIPIENTS");
   FindMailServer(ctx);  // says at once when there is none
   CompileNodeByPath(ctx, "templates.command_line_report");
-  SendReportMail(ctx, recipients, pausesOfTasks);
+  SendMail(ctx, TakeReportMail(ctx, recipients), pausesOfTasks);
+}
+
+void SendWaitingMailAction(RunContext& ctx) {
+  StartProgressStep(ctx, "awaiting_mail_server", -1);
+  const std::string place = GetOutcomePlace(GetCurrentProfile(ctx).GetDatabaseDirectory(), sendingOfWaitingMail);
+  RunWithOutcome(ctx, place, [&] { SendWaitingMail(ctx); });
 }
 
 const ActionFamily reportActions({
     {"export_csv_table", "ect evt export_view_table", ExportCsvTableAction, DatabaseChange::None, true},
     {"send_report_by_email", "srbe svbe", SendReportByEmailAction, DatabaseChange::None, true},
+    {sendingOfWaitingMail, "", SendWaitingMailAction},
     {"generate_report_files", "grf", GenerateReportFilesAction, DatabaseChange::None, true},
     {"generate_all_report_files", "garf ghf generatehtmlfiles generate_html_files", GenerateAllReportFilesAction,
      DatabaseChange::None, true},

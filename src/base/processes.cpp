@@ -148,13 +148,13 @@ long SpawnBackgroundProcess(const sstring& program, std::vector<sstring> argumen
 }
 
 int RunForegroundProcess(const sstring& program, std::vector<sstring> arguments,
-                         const std::function<bool(long process)>& isEnough) {
+                         const std::function<bool(long process)>& isEnough, bool leadsGroup) {
   CompleteArguments(program, arguments, false);
   sstring line = DescribeCommandLine(program, arguments);
   LogToMessagesFile("Running foreground process: " + line);
   DebugLine(Debug::Files, "Running command line: ", line);
   pid_t pid;
-  if (Spawn(program, arguments, pid) != 0) return W_EXITCODE(127, 0);
+  if (Spawn(program, arguments, pid, {.ownSession = leadsGroup}) != 0) return W_EXITCODE(127, 0);
   int status = 0;
   for (;;) {
     const pid_t ended = waitpid(pid, &status, isEnough ? WNOHANG : 0);
@@ -162,10 +162,18 @@ int RunForegroundProcess(const sstring& program, std::vector<sstring> arguments,
     if (ended < 0 && errno != EINTR) return -1;
     if (ended < 0) continue;
     if (isEnough(pid)) break;
-    SleepMilliseconds(100);
+    usleep(100'000);  // the signal of an ended child wakes from it
   }
   RememberBackgroundProcess(pid);
   return 0;
+}
+
+void EndProcessGroup(long leader) {
+  constexpr int patience = 40;  // tenths of a second
+  const pid_t group = static_cast<pid_t>(leader);
+  kill(-group, SIGTERM);
+  for (int i = 0; i < patience && kill(-group, 0) == 0; i++) SleepMilliseconds(100);
+  kill(-group, SIGKILL);
 }
 
 long StartOwnProcess(std::vector<std::string> arguments, int input) {

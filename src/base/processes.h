@@ -18,9 +18,12 @@ inline void (*completeOwnArguments)(std::vector<std::string>& arguments, bool in
 long SpawnBackgroundProcess(const sstring& program, std::vector<sstring> arguments, bool independent = false,
                             bool isSilent = false);
 // Runs a program to its end and returns its wait status; that of exit code 127 when it cannot be started. When
-// `isEnough`, which is asked several times a second, returns true, the program goes on alone, and the status is 0.
+// `isEnough`, which is asked several times a second, returns true, the program goes on alone, and the status is 0. One
+// that leads a group can be ended by EndProcessGroup; Ctrl-C does not reach it.
 int RunForegroundProcess(const sstring& program, std::vector<sstring> arguments,
-                         const std::function<bool(long process)>& isEnough = {});
+                         const std::function<bool(long process)>& isEnough = {}, bool leadsGroup = false);
+// Ends the process and all that it has started, by force when they take longer than some seconds.
+void EndProcessGroup(long leader);
 
 // Starts this program again for a part of this process's own work. Its standard input is the given descriptor. Returns
 // its process id, for which the caller must wait.

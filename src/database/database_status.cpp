@@ -36,7 +36,7 @@ void DescribeOutcomes(const Profile& profile, ConfigNode* status) {
   static constexpr struct {
     const char* name;
     const char* action;
-  } outcomes[] = {{"outcome", "update_database"}, {"removal", removalOfEntries}};
+  } outcomes[] = {{"outcome", "update_database"}, {"removal", removalOfEntries}, {"mail", sendingOfWaitingMail}};
   int64_t latest = 0;
   for (const auto& [name, action] : outcomes) {
     const OwnedNode read(NewNode(status->GetContext(), nullptr, "outcome"));
@@ -44,6 +44,7 @@ void DescribeOutcomes(const Profile& profile, ConfigNode* status) {
     ConfigNode* outcome = read.get()->Clone();
     outcome->SetName(name);
     status->InsertSubnode(outcome);
+    if (std::string_view(name) == "mail") continue;  // which leaves the database as it is
     const int64_t begun = OptionInt(outcome, "begun", 0);
     if (begun >= latest) SetNodeString(status, "last_operation", OptionText(outcome, "action"));
     latest = std::max(latest, begun);

@@ -4,6 +4,7 @@
 
 #include <ctime>
 #include <functional>
+#include <utility>
 
 #include "base/files.h"
 #include "base/processes.h"
@@ -15,6 +16,7 @@
 #include "config/process_state.h"
 #include "config/task_files.h"
 #include "tasks/profile_outputs.h"
+#include "tasks/safe_points.h"
 #include "tasks/task_state.h"
 
 namespace {
@@ -67,11 +69,32 @@ std::function<bool(long)> MakeEndOfPatience(const BackgroundTask& task) {
   };
 }
 
+// Who is cancelled while he waits cancels that, too.
+int RunUntilCancelled(const BackgroundTask& task, const sstring& program, const std::vector<sstring>& arguments) {
+  const bool isCommand = !task.commandLine.empty();
+  const std::function<bool(long)> isPatienceOver = MakeEndOfPatience(task);
+  long process = 0;
+  bool wasAskedToEnd = false;
+  const auto isEnough = [&](long id) {
+    process = id;
+    LookForTaskRequests(GetProcessId());
+    if (!IsCancelRequested()) return isPatienceOver && isPatienceOver(id);
+    if (!isCommand && !std::exchange(wasAskedToEnd, true)) {
+      TryWriteIpcFile(GetTaskFileName(id, TaskFile::Cancel), "CANCEL");
+    }
+    return isCommand;
+  };
+  const int status = RunForegroundProcess(program, arguments, isEnough, isCommand);
+  if (!IsCancelRequested()) return status;
+  if (isCommand) EndProcessGroup(process);
+  EndCancelledTask();
+}
+
 int RunAndWait(RunContext& ctx, const BackgroundTask& task, const sstring& program,
                const std::vector<sstring>& arguments) {
   const std::string errorFile = GetTaskFileName(GetProcessId(), TaskFile::ChildErrorMessage);
   DeleteIpcFile(errorFile);
-  const int status = RunForegroundProcess(program, arguments, MakeEndOfPatience(task));
+  const int status = RunUntilCancelled(task, program, arguments);
   sstring& errorText = ctx.State<TaskState>().childErrorText;
   errorText = "";
   if (IpcFileExists(errorFile)) {

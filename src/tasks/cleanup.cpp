@@ -227,10 +227,11 @@ void CleanTemporaryDirectories(RunContext& ctx) {
     for (const char* directory : {"WebServerRoot/TempImages", "TempImages", "TempLogs", "TemporaryFiles"}) {
       CleanTemporaryFiles(ctx, directory);
     }
-    for (const char* directory : {"WebServerRoot/csv_export", "WebServerRoot/graphs", "auth_sessions", "sessions_cache",
-                                  "session_files", "WaitingMails"}) {
+    for (const char* directory :
+         {"WebServerRoot/csv_export", "WebServerRoot/graphs", "auth_sessions", "sessions_cache", "session_files"}) {
       DeleteOldFilesRecursively(directory, secondsPerDay);
     }
+    DeleteOldFilesRecursively("WaitingMails", 7 * secondsPerDay);  // people are told of those that were lost
     for (const char* directory : {"", "profiles"}) DeleteAbandonedReplacements(directory);
     for (const OpenDirectory::Entry& database : OpenDirectory("Databases").List())
       DeleteAbandonedReplacements("Databases/" + database.name);

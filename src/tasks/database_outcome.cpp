@@ -56,7 +56,9 @@ ConfigNode* NewOutcome(RunContext& ctx, std::string_view action, std::string_vie
 }  // namespace
 
 std::string GetOutcomePlace(const std::string& databaseDirectory, std::string_view action) {
-  return databaseDirectory + (action == removalOfEntries ? "removal." : "");
+  if (action == removalOfEntries) return databaseDirectory + "removal.";
+  if (action == sendingOfWaitingMail) return databaseDirectory + "mail.";
+  return databaseDirectory;
 }
 
 void RunWithOutcome(RunContext& ctx, const std::string& directory, const std::function<void()>& operation) {
@@ -91,7 +93,7 @@ void NoteFailedStart(RunContext& ctx, const std::string& directory, const Backgr
 }
 
 void DeleteOutcomes(const std::string& databaseDirectory) {
-  for (const char* action : {"update_database", removalOfEntries}) {
+  for (const char* action : {"update_database", removalOfEntries, sendingOfWaitingMail}) {
     DeleteFileRetry(GetOutcomePlace(databaseDirectory, action) + "outcome.cfg");
   }
 }

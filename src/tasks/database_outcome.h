@@ -10,7 +10,8 @@ struct BackgroundTask;
 
 // How the last build or update of a database went, for the lists of profiles and tasks. It stands beside the database,
 // which may be gone, in the file outcome.cfg. A removal of entries has a file of its own, removal.outcome.cfg: it says
-// nothing about whether the newest entries are there. Those of jobs look the same (jobs.h).
+// nothing about whether the newest entries are there. So has the last mail that a report page left to a task. Those of
+// jobs look the same (jobs.h).
 //
 //   outcome = {
 //     action = "update_database"
@@ -26,6 +27,7 @@ struct BackgroundTask;
 // Where the outcome of such an action on the database in this directory is kept, for the functions below.
 std::string GetOutcomePlace(const std::string& databaseDirectory, std::string_view action);
 inline constexpr const char* removalOfEntries = "remove_database_data";
+inline constexpr const char* sendingOfWaitingMail = "send_waiting_mail";
 
 // Runs an operation and notes its outcome at the end of this path: in a directory, which ends with a "/". What the
 // operation raises goes on.

@@ -8,10 +8,13 @@
 #include <string_view>
 #include <utility>
 
+#include "base/directories.h"
 #include "base/errors.h"
+#include "base/files.h"
 #include "base/processes.h"
 #include "base/regexp.h"
 #include "base/system_facts.h"
+#include "config/cfg_reader.h"
 #include "config/config_node.h"
 #include "config/installation.h"
 #include "config/messages.h"
@@ -21,6 +24,7 @@
 #include "tasks/background_task.h"
 #include "tasks/database_outcome.h"
 #include "tasks/profile_outputs.h"
+#include "tasks/safe_points.h"
 #include "tasks/task_log.h"
 #include "tasks/task_state.h"
 
@@ -128,6 +132,8 @@ void AwaitOtherUpdate(RunContext& ctx, const sstring& profile) {
     const OwnedNode outcome(NewNode(ctx, nullptr, "outcome"));
     if (!ReadUpdate(ctx, profile, outcome.get()) || OptionText(outcome.get(), "state") != "running") return;
     if (IsAwaitingLogLines(OptionInt(outcome.get(), "task_id", 0))) return;
+    LookForTaskRequests(GetProcessId());
+    StopIfCancelled();
     SleepMilliseconds(500);
   }
 }
@@ -189,6 +195,22 @@ std::vector<FailedStep> RunScheduledTask(RunContext& ctx, ConfigNode* entry, Con
 
 std::string GetJobOutcomePlace(std::string_view job) {
   return GetLogAnalysisInfoDirectory() + "JobOutcomes/" + ReplaceAll(job, "/", "%2F") + ".";
+}
+
+std::string GetWaitingMailsDirectory(long process) {
+  return GetLogAnalysisInfoDirectory() + "WaitingMails/" + std::to_string(process) + "/";
+}
+
+std::string ListWaitingRecipients(RunContext& ctx, long process) {
+  std::string recipients;
+  for (const DirectoryEntry& file : ListDirectoryEntries(GetWaitingMailsDirectory(process))) {
+    const std::string text = ReadFileIfExists(file.path).value_or("");
+    if (text.empty() || file.name.starts_with('.')) continue;
+    const OwnedNode mail(NewNode(ctx, nullptr, "mail"));
+    ReadConfigFromString(mail.get(), text, file.path);
+    recipients += (recipients.empty() ? "" : ", ") + std::string(OptionText(mail.get(), "waiting"));
+  }
+  return recipients;
 }
 
 void RunForMatchingProfiles(RunContext& ctx, const std::vector<sstring>& arguments) {

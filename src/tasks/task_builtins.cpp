@@ -5,6 +5,8 @@
 #include <string>
 
 #include "base/errors.h"
+#include "base/file_lock.h"
+#include "base/files.h"
 #include "base/processes.h"
 #include "base/system_facts.h"
 #include "config/config_node.h"
@@ -14,10 +16,10 @@
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "config/rights.h"
+#include "config/task_files.h"
 #include "script/interp/builtin.h"
 #include "tasks/database_outcome.h"
 #include "tasks/jobs.h"
-#include "tasks/periodic_tasks.h"
 #include "tasks/safe_points.h"
 #include "tasks/scheduler.h"
 #include "tasks/task_list.h"
@@ -60,9 +62,12 @@ Value GetJobOutcome(Call& call) {
   ConfigNode* outcome = call.NodeToFill(1);
   outcome->DeleteAllSubnodes();
   if (!ReadOutcome(place, outcome)) return false;
-  // It is no task of its own, only its steps are.
-  if (OptionText(outcome, "state") == "interrupted" && IsMasterProcessAlive(OptionInt(outcome, "task_id", 0))) {
-    SetNodeString(outcome, "state", "running");
+  if (OptionText(outcome, "state") != "interrupted") return true;
+  const long job = OptionInt(outcome, "task_id", 0);
+  if (FileLock::SeemsLocked(place + "lock")) {  // it is no task of its own, only its steps are
+    SetNodeString(outcome, "state", FileExists(GetTaskFilePath(job, TaskFile::Cancel)) ? "cancelling" : "running");
+  } else if (const std::string recipients = ListWaitingRecipients(call.ctx, job); !recipients.empty()) {
+    SetNodeString(outcome, "text", GetMessageText(call.ctx, "$lang_messages.MSG_LOST_MAILS", {recipients}));
   }
   return true;
 }

@@ -16,6 +16,7 @@
 #include "config/process_state.h"
 #include "config/task_files.h"
 #include "tasks/cleanup.h"
+#include "tasks/periodic_tasks.h"
 
 namespace {
 
@@ -88,5 +89,6 @@ void ReadTaskProgress(std::string_view taskId, ConfigNode* result) {
 
 void CancelTask(std::string_view taskId) {
   const long id = ReadTaskId(taskId);
-  if (IsTaskRunning(id)) WriteIpcFile(GetTaskFileName(id, TaskFile::Cancel), "CANCEL");
+  const bool isRunning = IsTaskRunning(id) || IsMasterProcessAlive(id);
+  if (isRunning) WriteIpcFile(GetTaskFileName(id, TaskFile::Cancel), "CANCEL");
 }

@@ -17,5 +17,5 @@ size_t CountRunningTasks();
 // "error_message".
 void ReadTaskProgress(std::string_view taskId, ConfigNode* result);
 
-// Asks a task to end. It does so at its next safe point; until then BuildTaskList says "cancelling".
+// Asks a task or a job to end. It does so at its next safe point; until then BuildTaskList says "cancelling".
 void CancelTask(std::string_view taskId);

@@ -1,7 +1,11 @@
 // Mails of the program, as mail programs read them.
 
+#include <signal.h>
+
+#include <algorithm>
 #include <filesystem>
 
+#include "base/sstring.h"
 #include "paths.h"
 #include "program/program_test.h"
 #include "program/running_server.h"
@@ -94,6 +98,43 @@ TEST_F(MailTest, APageMailsWhatItShows) {
   EXPECT_EQ(server.CountMails(), 3);
 }
 
+TEST_F(MailTest, ATaskTriesAgainWhenAPageCannotMailAtOnce) {
+  WriteFile("preferences.cfga", "preferences = { email = { smtp_server = \"" + server.GetPlace() + "\" } }");
+  RunningServer webServer(logAnalysisInfo);
+  Browser browser(webServer.port);
+  browser.SetUp(ReadFile("SetupCode"));
+  const std::string view = "/?dp=report&p=web&r=page";
+  browser.Get(view);
+  EXPECT_THAT(browser.Post(view, "to=b%40example.com,later1%40example.com").body,
+              AllOf(HasSubstr("The mail has to wait."), HasSubstr("The mail went to b@example.com.")));
+  const std::string outcome = "Databases/web/mail.outcome.cfg";
+  ASSERT_TRUE(WaitFor([&] { return Exists(outcome); }));
+  const std::string tasks = browser.Get("/?dp=tasks").body;
+  EXPECT_THAT(tasks, HasSubstr("Mailing the report"));
+  const std::string button = "name=\"cancel\" value=\"";
+  browser.Post("/?dp=tasks", "cancel=" + std::to_string(atoi(tasks.c_str() + tasks.find(button) + button.size())));
+  EXPECT_TRUE(WaitFor([&] { return Contains(ReadFile(outcome), "state = \"cancelled\""); }));
+}
+
+TEST_F(MailTest, APageTellsWhichMailsOfAJobWereLostWithTheMachine) {
+  WriteFile("preferences.cfga", "preferences = { email = { smtp_server = \"127.0.0.1:1\" } }");
+  WriteFile("schedule.cfg", R"(schedule = { job = { month = * day = * hour = * minute = * actions = {
+    0 = { type = send_report_by_email profile = web options = { rn = page to = "b@example.com, c@example.com" } } } } })");
+  Run({"-scheduler"});
+  const auto isTaken = [&] {
+    return std::ranges::any_of(Files(), [](auto& file) { return file.ends_with(".taken"); });
+  };
+  ASSERT_TRUE(WaitFor(isTaken));
+  const std::string outcome = ReadFile("JobOutcomes/job.outcome.cfg"), id = "task_id = \"";
+  kill(atoi(outcome.c_str() + outcome.find(id) + id.size()), SIGKILL);
+  std::string shown;
+  EXPECT_TRUE(WaitFor([&] {
+    shown = Evaluate("get_job_outcome('job', 'volatile.outcome'); volatile.outcome.state . volatile.outcome.text");
+    return Contains(shown, "interrupted");
+  }));
+  EXPECT_THAT(shown, HasSubstr("b@example.com, c@example.com"));
+}
+
 TEST_F(MailTest, AJobMailsAReportAndSaysThatItsUpdateFailed) {
   WriteFile("preferences.cfga", "preferences = { email = { smtp_server = \"" + server.GetPlace() + "\" } }");
   {
@@ -126,7 +167,7 @@ TEST_F(MailTest, PagesUnderstandJobsThatWereWrittenByHand) {
   WriteFile("schedule.cfg", R"(schedule = { hand = { month = * day = Monday hour = 07 minute = 7 actions = {
     0 = { type = send_report_by_email profile = web options = { report_name = page recipients = "b@example.com" } }
     1 = { type = send_report_by_email profile = web extra_options = "-rn page -to 'c@example.com, d@example.com'" }
-  } } })");
+  } } a_b = { label = Line } "a.b" = { label = Dot } })");
   RunningServer webServer(logAnalysisInfo);
   Browser browser(webServer.port);
   browser.SetUp(ReadFile("SetupCode"));
@@ -137,6 +178,7 @@ TEST_F(MailTest, PagesUnderstandJobsThatWereWrittenByHand) {
               AllOf(HasSubstr("\"monday\" selected"), HasSubstr("\"7\" selected>07<"),
                     HasSubstr("\"minute\" aria-label=\"Minute\"><option value=\"7\" selected>07<"),
                     HasSubstr("value=\"b@example.com\""), HasSubstr("value=\"c@example.com, d@example.com\"")));
+  EXPECT_THAT(browser.Get("/?dp=job&job=a.b").body, HasSubstr("<h1>Dot</h1>"));
 }
 
 TEST_F(MailTest, TellsWhatHasFailedInAJob) {

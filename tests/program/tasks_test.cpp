@@ -20,10 +20,6 @@ class TasksTest : public ProgramTest {
   // Everything in an entry of the schedule but its actions, for one that is always due.
   const std::string always = " disabled = false month = * day = * hour = * minute = * ";
 
-  bool WaitFor(const std::function<bool()>& condition) {
-    for (int i = 0; i < 30000 && !condition(); i++) usleep(10'000);
-    return condition();
-  }
   // Does what ends a task, and waits for the end of its process.
   void EndTask(const std::string& id, const std::function<void()>& end) {
     pollfd process = {static_cast<int>(syscall(SYS_pidfd_open, std::stoi(id), 0)), POLLIN, 0};
@@ -100,6 +96,39 @@ TEST_F(TasksTest, ARunningTaskIsSeenAndCancelledAndMissedWhenItIsKilled) {
   EndTask(killed, [&] { kill(std::stoi(killed), SIGKILL); });
   EXPECT_EQ(Evaluate(findTask), "");
   EXPECT_EQ(Count("TaskLog", "END_TASK\twork"), 0u);
+}
+
+TEST_F(TasksTest, ACancelledJobCancelsItsStep) {
+  AddProfile("site");
+  AddAction("work", "int i; for (i = 0; i < 300000; i++) (set_progress_meter_position(i); sleep_milliseconds(1))");
+  WriteFile("schedule.cfg", "schedule = { job = {" + always + "actions = { 0 = { type = work profile = site } } } }");
+  Run({"-scheduler"});
+  ASSERT_TRUE(WaitFor([&] { return Count("TaskLog", "BEGIN_TASK\twork") == 1; }));
+  Evaluate("get_job_outcome('job', 'volatile.outcome'); cancel_task(volatile.outcome.task_id)");
+  ASSERT_TRUE(WaitFor([&] { return Count("JobOutcomes/job.outcome.cfg", "state = \"cancelled\"") == 1; }));
+  EXPECT_THAT(ReadFile("TaskLog"), testing::ContainsRegex("ERROR\twork\tsite\t[^\n]*The task was cancelled"));
+}
+
+TEST_F(TasksTest, AJobWhoseCommandNeverEndsRunsOnceUntilItIsCancelled) {
+  WriteFile("schedule.cfg",
+            "schedule = { hang = {" + always + "actions = { 0 = { type = run_command command = \"echo $$ >> " +
+                logAnalysisInfo + "started; sleep 600 | sleep 601\" } 1 = { type = run_command command = \"touch " +
+                logAnalysisInfo + "after\" } } } other = {" + always +
+                "actions = { 0 = { type = run_command command = \"touch " + logAnalysisInfo + "other\" } } } }");
+  Run({"-scheduler"});
+  ASSERT_TRUE(WaitFor([&] { return Count("started", "\n") == 1 && Exists("other"); }));
+  const RunResult second = Run({"-a", "run_scheduler_task", "-tnn", "hang"});
+  EXPECT_EQ(second.status, 255);
+  EXPECT_THAT(second.errors, HasSubstr("its last run still goes on"));
+
+  const std::string outcome = "get_job_outcome('hang', 'volatile.outcome'); volatile.outcome.";
+  ASSERT_EQ(Evaluate(outcome + "state"), "truerunning");
+  Evaluate(outcome + "state; cancel_task(volatile.outcome.task_id)");
+  EXPECT_TRUE(WaitFor([&] { return Evaluate(outcome + "state") == "truecancelled"; }));
+  const pid_t group = std::stoi(ReadFile("started"));
+  EXPECT_TRUE(WaitFor([&] { return kill(-group, 0) != 0; })) << "what the command has started goes on";
+  EXPECT_EQ(Count("started", "\n"), 1u);
+  EXPECT_FALSE(Exists("after"));
 }
 
 }  // namespace

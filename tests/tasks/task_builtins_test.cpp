@@ -37,13 +37,11 @@ TEST_F(TaskBuiltins, ScriptsSeeTasks) {
 }
 
 // After a power cut another process may have its number.
-TEST_F(TaskBuiltins, AJobRunsWhileItsOwnProcessDoes) {
-  const std::string id = std::to_string(getpid()),
-                    ask = "get_job_outcome('job', 'volatile.outcome'); volatile.outcome.state";
-  installation.Write("JobOutcomes/job.outcome.cfg", "outcome = { state = running task_id = " + id + " }");
+TEST_F(TaskBuiltins, AJobRunsWhileItsProcessHoldsItsLock) {
+  const std::string ask = "get_job_outcome('job', 'volatile.outcome'); volatile.outcome.state";
+  installation.Write("JobOutcomes/job.outcome.cfg", "outcome = { state = running task_id = 7 }");
   EXPECT_EQ(Run(ask), "trueinterrupted");
-  WriteIpcFile("MasterProcessLock." + id, "");
-  const FileLock lock(GetIpcFilePath("MasterProcessLock." + id));
+  const FileLock lock(installation + "JobOutcomes/job.lock");
   EXPECT_EQ(Run(ask), "truerunning");
 }
 

@@ -53,16 +53,15 @@ static void CountRecipientsOfViewer(RunContext& ctx, std::string_view recipients
   WriteIpcFile(name, std::to_string(begin) + " " + std::to_string(count));
 }
 
-// For pages: sends the mail in volatile.mail and returns what keeps it from its way, or "".
+// For pages: sends the mail in volatile.mail and returns what keeps it from its way, or "". The mail may come later.
 static Value SendReportMailOfPage(Call& call) {
   const std::string recipients(call.Text(0));
   try {
     CountRecipientsOfViewer(call.ctx, recipients);
-    SendReportMail(call.ctx, recipients);
+    return SendMailOfPage(call.ctx, TakeReportMail(call.ctx, recipients));
   } catch (const Error& error) {
     return GetErrorText(call.ctx, error);
   }
-  return "";
 }
 
 static const BuiltinFamily mailBuiltins{

@@ -2,6 +2,7 @@
 
 #include <chrono>
 #include <span>
+#include <string>
 #include <string_view>
 
 #include "reports/mail/mail_message.h"
@@ -21,5 +22,11 @@ inline constexpr std::chrono::seconds pausesOfTasks[] = {std::chrono::minutes(1)
 void SendSMTPMessage(RunContext& ctx, const MailServer& server, std::string_view sender, std::string_view recipients,
                      std::string_view message, std::span<const std::chrono::seconds> pauses = {});
 
-// Sends the mail by this server, from the sender that the profile and the preferences name.
+// Sends the mail by the server and from the sender that the profile and the preferences name.
 void SendMail(RunContext& ctx, MailContent mail, std::span<const std::chrono::seconds> pauses);
+
+// The same for a page, whose reader does not wait: when somebody must wait for the mail, a task of its own tries again.
+// Returns what it tells the reader then, and "" when all have got the mail.
+std::string SendMailOfPage(RunContext& ctx, MailContent mail);
+// That task: the action sendingOfWaitingMail.
+void SendWaitingMail(RunContext& ctx);

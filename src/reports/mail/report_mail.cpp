@@ -1,14 +1,12 @@
 #include "reports/mail/report_mail.h"
 
 #include <filesystem>
-#include <utility>
 
 #include "base/file_trees.h"
 #include "base/files.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "config/run_context.h"
-#include "reports/mail/mail_sending.h"
 
 static std::vector<MailPicture> TakePictures(RunContext& ctx, const std::string& directory) {
   std::vector<MailPicture> pictures;
@@ -25,7 +23,7 @@ static std::vector<MailPicture> TakePictures(RunContext& ctx, const std::string&
   return pictures;
 }
 
-void SendReportMail(RunContext& ctx, std::string_view recipients, std::span<const std::chrono::seconds> pauses) {
+MailContent TakeReportMail(RunContext& ctx, std::string_view recipients) {
   ConfigNode* scratch = ctx.processState.volatileNode;
   MailContent mail;
   mail.pictures = TakePictures(ctx, GetNodeString(scratch, "report_directory"));
@@ -33,5 +31,5 @@ void SendReportMail(RunContext& ctx, std::string_view recipients, std::span<cons
   mail.text = GetNodeString(scratch, "mail.text");
   mail.html = GetNodeString(scratch, "mail.html");
   mail.recipients = recipients;
-  SendMail(ctx, std::move(mail), pauses);
+  return mail;
 }

@@ -1,5 +1,6 @@
 #include "reports/mail/waiting_mails.h"
 
+#include <filesystem>
 #include <utility>
 
 #include "base/directories.h"
@@ -15,22 +16,51 @@
 #include "config/messages.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
+#include "tasks/safe_points.h"
 #include "tasks/task_log.h"
 
 namespace {
 
 constexpr const char* directoryOption = "waiting_mails";  // below volatile
 constexpr const char* lockFile = "lock";
-constexpr std::string_view mailEnding = ".cfg";
+constexpr std::string_view newMail = ".cfg";
+constexpr std::string_view takenMail = ".taken";
 constexpr const char* lateMail = "send_late_mail";  // in the task log
+
+MailDelivery LoadMail(RunContext& ctx, const std::string& file, std::string& profile) {
+  const OwnedNode mail(NewNode(ctx, nullptr, "mail"));
+  ReadConfigFromString(mail.get(), ReadWholeFile(file), file);
+  profile = OptionText(mail.get(), "profile");
+  return MailDelivery::Load(ctx, mail.get());
+}
 
 }  // namespace
 
+std::string SaveWaitingMail(RunContext& ctx, const MailDelivery& delivery, const std::string& directory) {
+  const OwnedNode mail(NewNode(ctx, nullptr, "mail"));
+  SetNodeString(mail.get(), "profile", GetProfileName(ctx));
+  delivery.Save(mail.get());
+  static int number = 0;
+  const std::string file =
+      directory + std::to_string(GetProcessId()) + "-" + std::to_string(++number) + std::string(newMail);
+  CreateParentDirectories(file);
+  WriteStringToFile(ToConfigText(mail.get()), file);
+  return file;
+}
+
+MailDelivery TakeWaitingMail(RunContext& ctx, const std::string& file) {
+  std::string profile;
+  MailDelivery delivery = LoadMail(ctx, file, profile);
+  DeleteFileRetry(file);
+  return delivery;
+}
+
 WaitingMails::WaitingMails(RunContext& ctx, std::span<const std::chrono::seconds> itsPauses)
     : pauses(itsPauses),
-      directory(GetLogAnalysisInfoDirectory() + "WaitingMails/" + std::to_string(GetProcessId()) + "/"),
+      directory(GetWaitingMailsDirectory(GetProcessId())),
       lock(FileLock::LockLater, directory + lockFile) {
   try {
+    DeleteDirectoryTree(directory);  // of an earlier process with this id
     CreateParentDirectories(directory + lockFile);
     lock.Acquire();
   } catch (const Error&) {  // the disk is full: each step waits itself
@@ -53,11 +83,12 @@ std::vector<FailedStep> WaitingMails::Finish() {
 void WaitingMails::Work() {
   ProcessState state;
   RunContext own(state);
-  for (bool isLast = false; !isLast || !mails.empty();) {
+  for (bool isLast = false; !isLast || !(mails.empty() || IsCancelRequested());) {
+    LookForTaskRequests(GetProcessId());
     {
       std::unique_lock guard(mutex);
       ending.wait_for(guard, std::chrono::seconds(1), [&] { return isEnding && mails.empty(); });
-      isLast = isEnding && mails.empty();
+      isLast = isEnding && (mails.empty() || IsCancelRequested());
     }
     if (isLast) DeleteFileRetry(directory + lockFile);  // nobody leaves anything from now on
     try {
@@ -69,18 +100,19 @@ void WaitingMails::Work() {
       failed.push_back({"", error.what()});
     }
   }
+  for (const Mail& mail : mails) NoteEnd(own, mail);  // whose job was cancelled
   DeleteDirectoryTree(directory);
 }
 
 void WaitingMails::TakeNewMails(RunContext& own) {
   for (const DirectoryEntry& file : ListDirectoryEntries(directory)) {
-    if (!file.name.ends_with(mailEnding) || file.name.starts_with('.')) continue;
+    if (!file.name.ends_with(newMail) || file.name.starts_with('.')) continue;
     if (!own.processState.root) own.processState.SetUpRoot(own);
-    const OwnedNode mail(NewNode(own, nullptr, "mail"));
-    const std::string text = ReadWholeFile(file.path);
-    DeleteFileRetry(file.path);
-    ReadConfigFromString(mail.get(), text, file.path);
-    mails.push_back({std::string(OptionText(mail.get(), "profile")), MailDelivery::Load(own, mail.get())});
+    const std::string taken = file.path + std::string(takenMail);
+    std::filesystem::rename(file.path, taken);
+    std::string profile;
+    MailDelivery delivery = LoadMail(own, taken, profile);
+    mails.push_back({std::move(profile), std::move(delivery), taken});
     Postpone(mails.back());
   }
 }
@@ -118,6 +150,7 @@ bool WaitingMails::Try(RunContext& own, Mail& mail) {
 }
 
 void WaitingMails::NoteEnd(RunContext& own, const Mail& mail) {
+  DeleteFileRetry(mail.file, false);
   try {
     mail.delivery.Finish();
     numLate++;
@@ -128,17 +161,6 @@ void WaitingMails::NoteEnd(RunContext& own, const Mail& mail) {
     failed.push_back({mail.profile, (mail.profile.empty() ? "" : mail.profile + ": ") + reason});
     WriteTaskLogLine("ERROR", lateMail, mail.profile, {}, {}, reason);
   }
-}
-
-// Raises on a full disk.
-static void LeaveToJob(RunContext& ctx, const MailDelivery& delivery, const std::string& directory) {
-  const OwnedNode mail(NewNode(ctx, nullptr, "mail"));
-  SetNodeString(mail.get(), "profile", GetProfileName(ctx));
-  delivery.Save(mail.get());
-  static int number = 0;
-  const std::string name = std::to_string(GetProcessId()) + "-" + std::to_string(++number);
-  WriteStringToFile(ToConfigText(mail.get()), directory + name + std::string(mailEnding));
-  ReportWarning(ctx, "$lang_messages.MSG_MAIL_WAITS_BESIDE", {delivery.DescribeDelay()});
 }
 
 bool SendForJob(RunContext& ctx, MailDelivery& delivery) {
@@ -154,7 +176,8 @@ bool SendForJob(RunContext& ctx, MailDelivery& delivery) {
     return true;
   }
   try {
-    LeaveToJob(ctx, delivery, directory);
+    SaveWaitingMail(ctx, delivery, directory);
+    ReportWarning(ctx, "$lang_messages.MSG_MAIL_WAITS_BESIDE", {delivery.DescribeDelay()});
     return true;
   } catch (const Error&) {
     return false;

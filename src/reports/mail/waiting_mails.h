@@ -13,9 +13,15 @@
 #include "reports/mail/smtp_client.h"
 #include "tasks/jobs.h"
 
+// Puts a mail for which somebody must wait into a file, from which another process takes it. Returns its path. Raises
+// on a full disk.
+std::string SaveWaitingMail(RunContext& ctx, const MailDelivery& delivery, const std::string& directory);
+MailDelivery TakeWaitingMail(RunContext& ctx, const std::string& file);
+
 // A job does not stop where a mail has to wait: for a server that is away or has had enough for this minute, or for a
 // mailbox that is full. Its steps leave such mails as files in a directory of the job. From there a thread takes them
-// and tries again, beside the steps that follow.
+// and tries again, beside the steps that follow. A file stays until its mail has come to an end: so people can be told
+// what was lost when the machine went off.
 class WaitingMails {
  public:
   // The steps of the job find the directory in volatile.waiting_mails.
@@ -33,6 +39,7 @@ class WaitingMails {
   struct Mail {
     std::string profile;
     MailDelivery delivery;
+    std::string file;
     size_t attempts = 0;  // for which it has waited
     Clock::time_point due{};
   };
