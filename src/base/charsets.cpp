@@ -2,8 +2,9 @@
 
 #include <iconv.h>
 
-#include <algorithm>
 #include <cerrno>
+#include <cstdint>
+#include <cstring>
 
 #include "base/errors.h"
 #include "base/system_facts.h"
@@ -108,10 +109,21 @@ std::string_view TakeCharacter(std::string_view& text) {
   return "\uFFFD";
 }
 
+// How many letters the text begins with that are the same in all character sets: of most texts all, so they are looked
+// at by eight.
+static size_t CountPlainLetters(std::string_view text) {
+  constexpr uint64_t foreignBits = 0x8080'8080'8080'8080;
+  size_t count = 0;
+  for (uint64_t letters; count + sizeof letters <= text.size(); count += sizeof letters) {
+    memcpy(&letters, text.data() + count, sizeof letters);
+    if (letters & foreignBits) break;
+  }
+  while (count < text.size() && static_cast<unsigned char>(text[count]) < 0x80) count++;
+  return count;
+}
+
 std::string_view ToUTF8(std::string_view text, std::string& buffer) {
-  const auto isAscii = [](char c) { return static_cast<unsigned char>(c) < 0x80; };
-  std::string_view rest = text;
-  rest.remove_prefix(static_cast<size_t>(std::ranges::find_if_not(text, isAscii) - text.begin()));
+  std::string_view rest = text.substr(CountPlainLetters(text));
   if (rest.empty()) return text;
   bool isChanged = false;
   buffer.assign(text.data(), rest.data());

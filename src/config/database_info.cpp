@@ -41,13 +41,17 @@ bool TakeSubnodes(ConfigNode* target, ConfigNode* source) {
   return changes;
 }
 
-// Notes the names of the subnodes that are not stored, or not with the same text of this part. Leaves the names as they
-// are when nothing differs: the stored ones may have taken their places before.
-void NoteNewSubnodes(ConfigNode* current, ConfigNode* stored, const char* part, std::string& names) {
+// Notes the names of the subnodes that are not stored, or not with the same text of these parts. Leaves the names as
+// they are when nothing differs: the stored ones may have taken their places before.
+void NoteNewSubnodes(ConfigNode* current, ConfigNode* stored, std::initializer_list<const char*> parts,
+                     std::string& names) {
   if (HaveSameText(current, stored)) return;
   auto getText = [&](ConfigNode* node) {
-    ConfigNode* found = node->FindSubnode(part);
-    return found ? ToConfigText(found) : "";
+    std::string text;
+    for (const char* part : parts) {
+      if (ConfigNode* found = node->FindSubnode(part)) text += ToConfigText(found);
+    }
+    return text;
   };
   names.clear();
   for (ConfigNode* subnode : current->Subnodes()) {
@@ -196,12 +200,13 @@ void DatabaseInfo::LoadConfigSnapshot() {
   ReadDatabaseFile(snapshot.get(), profile, "config", CfgKind::AnyName);
   ConfigNode* current = profile.GetNode();
   const bool hadChanges = current->IsModified();
-  auto noteNew = [&](const char* group, const char* part, std::string& names) {
-    NoteNewSubnodes(Find(current, group), Find(snapshot.get(), group), part, names);
+  auto noteNew = [&](const char* group, std::initializer_list<const char*> parts, std::string& names) {
+    NoteNewSubnodes(Find(current, group), Find(snapshot.get(), group), parts, names);
   };
   FollowLogFieldNames(snapshot.get(), current);
-  noteNew(databaseFields, "type", fieldsOfNextBuild);
-  noteNew(crossReferenceGroups, "fields", groupsOfNextBuild);
+  // With another format, numbers may have another unit.
+  noteNew(databaseFields, {"type", "display_format_type"}, fieldsOfNextBuild);
+  noteNew(crossReferenceGroups, {"fields"}, groupsOfNextBuild);
   // Log filters may name fields that are newer than the database: these stay.
   bool changes = TakeSubnodes(Find(current, logFields), Find(snapshot.get(), logFields));
   // The others have their places in the tables by their order.

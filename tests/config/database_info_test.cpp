@@ -74,14 +74,16 @@ TEST_F(DatabaseInfoTest, LeavesFieldsWithoutAColumnToTheNextBuild) {
   set("log.fields.size", "");
   set("database.fields.size.type", "int");
   set("database.fields.agent", "");
+  set("database.fields.delay.display_format_type", "float");
   info.WriteConfigSnapshot();
   set("log.fields.referrer", "");
   set("database.fields.size.type", "string");
   set("database.fields.size.suppress_bottom", "2");
+  set("database.fields.delay.display_format_type", "duration_milliseconds");
   set("database.fields.referrer", "");
   for (int i = 0; i < 2; i++) {  // whoever opens the database once more changes nothing
     info.LoadConfigSnapshot();
-    EXPECT_EQ(info.GetFieldsOfNextBuild(), "size, referrer");
+    EXPECT_EQ(info.GetFieldsOfNextBuild(), "size, delay, referrer");
     EXPECT_STREQ(GetNodeString(profile.GetNode(), "database.fields.size.type"), "int");
     EXPECT_FALSE(profile.GetNode()->HasSubnode("database.fields.size.suppress_bottom"));
     EXPECT_FALSE(profile.GetNode()->HasSubnode("database.fields.referrer"));

@@ -279,6 +279,7 @@ TEST_F(ItemNumsTest, RepairsOrRefusesWhatAStoppedMachineLeft) {
   std::string pool = scratch.Read("items/page/pool");
   scratch.Write("items/page/pool", std::string("\4\0\0\0", 4) + pool.substr(4));
   scratch.Write("items/page/header", std::string(12, '\0'));
+  EXPECT_EQ(ItemNums(directory, {}, readOnly).GetNumFromItem("second", false), 3u);
   {
     ItemNums items(directory, {}, writable);
     EXPECT_EQ(items.GetNumFromItem("third", true), 4u);

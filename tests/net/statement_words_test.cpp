@@ -19,6 +19,7 @@ TEST(StatementWords, TellQuestionsFromOtherStatements) {
       {mysql, "begin not atomic commit; truncate main_table; end", false},
       {mysql, "/*!999999 select */ truncate main_table", false},
       {mysql, "/*M!999999 select */ truncate main_table", false},
+      {mysql, "select 1 /*!999999 ' */ into outfile '/tmp/x' -- '", false},
       {mysql, "--1\nselect 1", false},
       {mysql, "select 1; truncate main_table", false},
       {mysql, "select page into outfile '/tmp/x' from mine", false},

@@ -15,8 +15,7 @@
 //   pool            its used size, then the texts, each with a NUL at its end
 //   offsets_by_num  for each item number the place of its text in the pool; 0 or FFFFFFFF when it has none
 //   sums_by_num     for each item number a sum of it and its text, which tells whether the disk has changed them; 0
-//   when
-//                   there is none
+//                   when there is none
 //
 // A new item is written in this order: its text, the pool's size, its offset, its sum, the highest number. So whoever
 // reads the number finds the rest, also when the writer was killed in between.
@@ -64,6 +63,9 @@ ItemTexts::ItemTexts(const std::string& directory, bool readOnly) : directory(di
       (!readOnly && GetUsedPool() > pool->Size()))
     throw Error("$lang_messages.ERROR_ITEM_TABLE_DAMAGED", {directory});
   if (access == MappedFile::ReadWrite) RepairSizes();
+  // With zeros there, all texts would seem to be gone until somebody adds one.
+  if (access == MappedFile::ReadOnly && Word(header, 0) == 0 && highest == 0)
+    const ItemTexts repaired(directory, false);
   if (!isInMemory) OpenSums(readOnly);
 }
 
@@ -98,6 +100,7 @@ bool ItemTexts::IsAsStored(uint32_t itemnum, const char* text) {
 void ItemTexts::RepairSizes() {
   std::span<uint32_t> places = offsets->Elements<uint32_t>();
   uint32_t highest = GetNumItems();
+  Word(header, 0) = headerSize;
   if (highest == 0) {
     for (uint32_t n = 1; n < places.size(); n++) {
       if (places[n] != 0 && places[n] != noOffset) highest = n;

@@ -11,6 +11,7 @@
 namespace {
 
 constexpr size_t startLength = 15;                // "Dec 31 23:59:59": the time tells that no year follows
+constexpr size_t lengthUpToHour = 10;             // "Dec 31 23:", all that ReadDay looks at
 constexpr size_t longestStart = startLength + 1;  // "[Dec 31 23:59:59"
 constexpr int64_t secondsOfDay = 86'400;
 
@@ -61,7 +62,9 @@ bool NewYears::BeginsWithShortDate(std::string_view line) {
 
 // The clocks of many devices begin with "Jan  1" until they are set: then the year was none.
 void NewYears::AddLineStart(std::string_view start, uint64_t place) {
-  const int day = ReadDay(start);
+  const bool isSameHour =
+      !lastStart.empty() && start.starts_with(std::string_view(lastStart).substr(0, lengthUpToHour));
+  const int day = isSameHour ? lastDay : ReadDay(start);
   if (day == 0) return;
   constexpr int halfYear = 6 * daysOfMonth;
   if (lastDay > 0 && day < lastDay - halfYear) places.push_back(place);

@@ -125,6 +125,8 @@ bool IsQuestion(SQLServerType server, std::string_view statement) {
   for (; word->kind != StatementWord::End; ++word) {
     if (isOneOf(*word, {";"}) && word[1].kind != StatementWord::End) return false;
     if (isOneOf(*word, {"into"})) return false;  // a table, or a file of the server
+    // A comment that some versions of MySQL run: only the server knows where texts begin and end behind it.
+    if (isOneOf(*word, {"/"}) && isOneOf(word[1], {"*"})) return false;
     // MS SQL needs no semicolon between statements. These are all that lead out of a transaction there.
     if (server == SQLServerType::MSSQL && isOneOf(*word, {"commit", "rollback", "set", "exec", "execute"}))
       return false;
