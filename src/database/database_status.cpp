@@ -36,15 +36,17 @@ void DescribeOutcomes(const Profile& profile, ConfigNode* status) {
   static constexpr struct {
     const char* name;
     const char* action;
-  } outcomes[] = {{"outcome", "update_database"}, {"removal", removalOfEntries}, {"mail", sendingOfWaitingMail}};
+    bool writesDatabase;
+  } outcomes[] = {
+      {"outcome", "update_database", true}, {"removal", removalOfEntries, true}, {"mail", sendingOfWaitingMail, false}};
   int64_t latest = 0;
-  for (const auto& [name, action] : outcomes) {
+  for (const auto& [name, action, writesDatabase] : outcomes) {
     const OwnedNode read(NewNode(status->GetContext(), nullptr, "outcome"));
     if (!ReadOutcome(GetOutcomePlace(profile.GetDatabaseDirectory(), action), read.get())) continue;
     ConfigNode* outcome = read.get()->Clone();
     outcome->SetName(name);
     status->InsertSubnode(outcome);
-    if (std::string_view(name) == "mail") continue;  // which leaves the database as it is
+    if (!writesDatabase) continue;
     const int64_t begun = OptionInt(outcome, "begun", 0);
     if (begun >= latest) SetNodeString(status, "last_operation", OptionText(outcome, "action"));
     latest = std::max(latest, begun);

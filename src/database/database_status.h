@@ -14,6 +14,7 @@ class Profile;
 //   last_modification_time_localtime = "05/Mar/2024 14:04:09"
 //   outcome = { ... }                                        see database_outcome.h
 //   removal = { ... }                                        the same of the last removal of entries
+//   mail = { ... }                                           and of the last mail that a report page left to a task
 //   writing_task_id = 48211                                  only while somebody writes the database
 //   problem = "The file ... is damaged. ..."                 only where reports cannot be had; the numbers lack then
 void DescribeDatabase(Profile& profile, ConfigNode* status);
