@@ -2,63 +2,24 @@
 
 #include <sys/wait.h>
 
-#include <algorithm>
-#include <cstdio>
 #include <limits>
 #include <string_view>
 #include <utility>
 
-#include "base/directories.h"
 #include "base/errors.h"
-#include "base/files.h"
-#include "base/processes.h"
-#include "base/regexp.h"
 #include "base/system_facts.h"
-#include "config/cfg_reader.h"
 #include "config/config_node.h"
 #include "config/installation.h"
 #include "config/messages.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "config/profile.h"
+#include "config/profile_pattern.h"
 #include "tasks/background_task.h"
 #include "tasks/database_outcome.h"
-#include "tasks/profile_outputs.h"
 #include "tasks/safe_points.h"
 #include "tasks/task_log.h"
 #include "tasks/task_state.h"
-
-namespace {
-
-bool IsMerged(ConfigNode* profiles, const sstring& name) {
-  try {
-    return GetProfile(profiles->FindSubnode(name)).IsMerged();
-  } catch (const Error&) {  // what is done for the profile says what is wrong with it
-    return false;
-  }
-}
-
-// Merged ones come last: they get the entries that the others have by then.
-std::vector<sstring> FindProfiles(RunContext& ctx, std::string_view wildcard) {
-  const Regexp expression = CompileRegexp(WildcardToRegexp(wildcard, true));
-  ConfigNode* profiles = ctx.processState.profiles;
-  std::vector<sstring> names;
-  for (ConfigNode* profile : profiles->Subnodes()) {
-    const std::string_view name = profile->GetName();
-    if (name != "default_profile" && expression.Matches(name)) names.emplace_back(name);
-  }
-  std::stable_partition(names.begin(), names.end(), [&](const sstring& name) { return !IsMerged(profiles, name); });
-  return names;
-}
-
-// The wildcard pattern of a profile option that selects several profiles: of "*" and "pattern:web*". "" for a name.
-sstring GetProfilePattern(const sstring& profile) {
-  constexpr std::string_view prefix = "pattern:";
-  if (profile.starts_with(prefix)) return profile.substr(prefix.size());
-  return profile.find_first_of("*?") == profile.npos ? "" : profile;
-}
-
-}  // namespace
 
 std::vector<sstring> GetProfilesOfAction(RunContext& ctx, ConfigNode* action) {
   const sstring profile = std::string(OptionText(action, "profile"));
@@ -195,45 +156,4 @@ std::vector<FailedStep> RunScheduledTask(RunContext& ctx, ConfigNode* entry, Con
 
 std::string GetJobOutcomePlace(std::string_view job) {
   return GetLogAnalysisInfoDirectory() + "JobOutcomes/" + ReplaceAll(job, "/", "%2F") + ".";
-}
-
-std::string GetWaitingMailsDirectory(long process) {
-  return GetLogAnalysisInfoDirectory() + "WaitingMails/" + std::to_string(process) + "/";
-}
-
-std::string ListWaitingRecipients(RunContext& ctx, long process) {
-  std::string recipients;
-  for (const DirectoryEntry& file : ListDirectoryEntries(GetWaitingMailsDirectory(process))) {
-    const std::string text = ReadFileIfExists(file.path).value_or("");
-    if (text.empty() || file.name.starts_with('.')) continue;
-    const OwnedNode mail(NewNode(ctx, nullptr, "mail"));
-    ReadConfigFromString(mail.get(), text, file.path);
-    recipients += (recipients.empty() ? "" : ", ") + std::string(OptionText(mail.get(), "waiting"));
-  }
-  return recipients;
-}
-
-void RunForMatchingProfiles(RunContext& ctx, const std::vector<sstring>& arguments) {
-  size_t position = 0;
-  for (size_t i = 1; i < arguments.size(); i++) {
-    if (arguments[i - 1] == "-p" && !GetProfilePattern(arguments[i]).empty()) position = i;
-  }
-  if (position == 0) return;
-  std::string failed;
-  const sstring pattern = GetProfilePattern(arguments[position]);
-  const std::vector<sstring> profiles = FindProfiles(ctx, pattern);
-  if (profiles.empty() && pattern != "*") throw Error("$lang_messages.ERROR_NO_PROFILE_FITS", {pattern});
-  for (const sstring& profile : profiles) {
-    std::vector<sstring> forProfile = arguments;
-    forProfile[position] = profile;
-    if (profiles.size() > 1) SeparateOutputs(ctx, forProfile, profile);
-    const int status = RunForegroundProcess(GetExecutablePathname(), forProfile);
-    // Any other failure the run itself has told.
-    if (WIFSIGNALED(status)) {
-      fprintf(stderr, "#### The run for the profile '%s' was ended by signal %d.\n", profile.c_str(), WTERMSIG(status));
-    }
-    if (status != 0) failed += (failed.empty() ? "" : ", ") + std::string(profile);
-  }
-  if (!failed.empty()) throw Error("$lang_messages.ERROR_PROFILES_FAILED", {failed});
-  throw EndOfRun();
 }

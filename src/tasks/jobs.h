@@ -23,12 +23,3 @@ std::vector<sstring> GetProfilesOfAction(RunContext& ctx, ConfigNode* action);
 
 // Where RunWithOutcome and ReadOutcome (database_outcome.h) keep how a job has ended the last time.
 std::string GetJobOutcomePlace(std::string_view job);
-
-// Where the mails lie that have to wait, for the process with this id: that of a job, or one that makes pages.
-std::string GetWaitingMailsDirectory(long process);
-// "anna@example.com, bob@example.com": who has not got the mails that lie there.
-std::string ListWaitingRecipients(RunContext& ctx, long process);
-
-// When "-p" gives "*" or "pattern:..." in the arguments (without the program's name): runs the program once for
-// each profile that matches and then raises the orderly end of the run. Otherwise returns.
-void RunForMatchingProfiles(RunContext& ctx, const std::vector<sstring>& arguments);

@@ -5,7 +5,6 @@
 #include <string>
 
 #include "base/errors.h"
-#include "base/file_lock.h"
 #include "base/files.h"
 #include "base/processes.h"
 #include "base/system_facts.h"
@@ -16,9 +15,7 @@
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "config/rights.h"
-#include "config/task_files.h"
 #include "script/interp/builtin.h"
-#include "tasks/database_outcome.h"
 #include "tasks/jobs.h"
 #include "tasks/safe_points.h"
 #include "tasks/scheduler.h"
@@ -54,22 +51,6 @@ Value CancelTask(Call& call) {
   RequireChangeAllowed(call.ctx);
   ::CancelTask(call.Text(0));
   return {};
-}
-
-// False when the job has not run yet.
-Value GetJobOutcome(Call& call) {
-  const std::string place = GetJobOutcomePlace(call.Text(0));
-  ConfigNode* outcome = call.NodeToFill(1);
-  outcome->DeleteAllSubnodes();
-  if (!ReadOutcome(place, outcome)) return false;
-  if (OptionText(outcome, "state") != "interrupted") return true;
-  const long job = OptionInt(outcome, "task_id", 0);
-  if (FileLock::SeemsLocked(place + "lock")) {  // it is no task of its own, only its steps are
-    SetNodeString(outcome, "state", FileExists(GetTaskFilePath(job, TaskFile::Cancel)) ? "cancelling" : "running");
-  } else if (const std::string recipients = ListWaitingRecipients(call.ctx, job); !recipients.empty()) {
-    SetNodeString(outcome, "text", GetMessageText(call.ctx, "$lang_messages.MSG_LOST_MAILS", {recipients}));
-  }
-  return true;
 }
 
 Value StartJob(Call& call) {
@@ -182,7 +163,6 @@ const BuiltinFamily taskBuiltins{
     {"cancel_task", CancelTask},
     {"run_task", RunTask},
     {"start_job", StartJob},
-    {"get_job_outcome", GetJobOutcome},
     {"set_progress_info", SetProgressInfo},
     {"set_progress_meter_description", SetDescription},
     {"set_progress_meter_maximum", SetMaximum},

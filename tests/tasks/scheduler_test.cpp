@@ -217,13 +217,6 @@ TEST_F(Scheduler, TheNextStepWaitsForTheUpdateOfAnotherJob) {
   other.join();
 }
 
-TEST_F(Scheduler, APatternRunsTheProgramForEachProfile) {
-  RunForMatchingProfiles(ctx, {"-a", "x", "-p"});
-  RunForMatchingProfiles(ctx, {"-p", "pattern:", "-a", "x"});
-  EXPECT_EQ(ErrorOf([&] { RunForMatchingProfiles(ctx, {"-p", "pattern:site*", "-a", "x y"}); }), "end of run");
-  EXPECT_THAT(WaitForCalls(2), ElementsAre("-p|site1|-a|x y", "-p|site10|-a|x y"));
-}
-
 // Else the report that is mailed next lacks what the others got this night.
 TEST_F(Scheduler, MergedProfilesComeBehindTheOthers) {
   installation.files.Write("profiles/all.cfg", "all = { database.meta.subprofiles.0.profile = web }");

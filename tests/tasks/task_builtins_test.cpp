@@ -2,7 +2,6 @@
 #include <unistd.h>
 
 #include "base/errors.h"
-#include "base/file_lock.h"
 #include "base/files.h"
 #include "base/threads.h"
 #include "config/ipc_files.h"
@@ -34,15 +33,6 @@ TEST_F(TaskBuiltins, ScriptsSeeTasks) {
   EXPECT_EQ(Run("get_progress_info(7, 'volatile.f'); volatile.f.error_message"), "full");
   EXPECT_EQ(Run("get_progress_info(6, 'volatile.q'); volatile.q.exists"), "false");
   EXPECT_FALSE(ctx.State<TaskState>().cleanTempFoldersAtEnd);
-}
-
-// After a power cut another process may have its number.
-TEST_F(TaskBuiltins, AJobRunsWhileItsProcessHoldsItsLock) {
-  const std::string ask = "get_job_outcome('job', 'volatile.outcome'); volatile.outcome.state";
-  installation.Write("JobOutcomes/job.outcome.cfg", "outcome = { state = running task_id = 7 }");
-  EXPECT_EQ(Run(ask), "trueinterrupted");
-  const FileLock lock(installation + "JobOutcomes/job.lock");
-  EXPECT_EQ(Run(ask), "truerunning");
 }
 
 TEST_F(TaskBuiltins, ScriptsDriveTheProgressMeter) {

@@ -36,6 +36,22 @@ MailDelivery LoadMail(RunContext& ctx, const std::string& file, std::string& pro
 
 }  // namespace
 
+std::string GetWaitingMailsDirectory(long process) {
+  return GetLogAnalysisInfoDirectory() + "WaitingMails/" + std::to_string(process) + "/";
+}
+
+std::string ListWaitingRecipients(RunContext& ctx, long process) {
+  std::string recipients;
+  for (const DirectoryEntry& file : ListDirectoryEntries(GetWaitingMailsDirectory(process))) {
+    const std::string text = ReadFileIfExists(file.path).value_or("");
+    if (text.empty() || file.name.starts_with('.')) continue;
+    const OwnedNode mail(NewNode(ctx, nullptr, "mail"));
+    ReadConfigFromString(mail.get(), text, file.path);
+    recipients += (recipients.empty() ? "" : ", ") + std::string(OptionText(mail.get(), "waiting"));
+  }
+  return recipients;
+}
+
 std::string SaveWaitingMail(RunContext& ctx, const MailDelivery& delivery, const std::string& directory) {
   const OwnedNode mail(NewNode(ctx, nullptr, "mail"));
   SetNodeString(mail.get(), "profile", GetProfileName(ctx));

@@ -13,6 +13,11 @@
 #include "reports/mail/smtp_client.h"
 #include "tasks/jobs.h"
 
+// Where the mails lie that have to wait, for the process with this id: that of a job, or one that makes pages.
+std::string GetWaitingMailsDirectory(long process);
+// "anna@example.com, bob@example.com": who has not got the mails that lie there.
+std::string ListWaitingRecipients(RunContext& ctx, long process);
+
 // Puts a mail for which somebody must wait into a file, from which another process takes it. Returns its path. Raises
 // on a full disk.
 std::string SaveWaitingMail(RunContext& ctx, const MailDelivery& delivery, const std::string& directory);
