@@ -158,6 +158,11 @@ static void Run(RunContext& ctx, const ProcessArguments& arguments) {
   LogToMessagesFile("Cleanup() completed");
 }
 
+static std::string NoteForeignData() {
+  const std::string note = DescribeForeignData(dataBuild);
+  return note.empty() ? "" : "; " + note;
+}
+
 int main(int argc, char** argv) {
   std::vector<sstring> words = TakeArguments(argc, argv);
   processSwitches.cgiMode = TakeCgiMark();
@@ -167,11 +172,10 @@ int main(int argc, char** argv) {
   ProcessState state;
   RunContext ctx(state);
   try {
-    WithErrorNote([] { return DescribeForeignData(dataBuild); },
-                  [&] {
-                    SetUpContext(ctx, arguments);
-                    TranslateExceptions([&] { Run(ctx, arguments); });
-                  });
+    WithErrorNote(NoteForeignData, [&] {
+      SetUpContext(ctx, arguments);
+      TranslateExceptions([&] { Run(ctx, arguments); });
+    });
   } catch (const CancelledRun&) {
     ReportFailedRun(ctx, Error("$lang_messages.ERROR_CANCELLED"));
     return 255;
