@@ -159,7 +159,7 @@ static void Run(RunContext& ctx, const ProcessArguments& arguments) {
 }
 
 static std::string NoteForeignData() {
-  const std::string note = DescribeForeignData(dataBuild);
+  const std::string note = DescribeForeignData();
   return note.empty() ? "" : "; " + note;
 }
 

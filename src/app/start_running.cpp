@@ -64,7 +64,7 @@ void PrintBanner(RunContext& ctx) {
 
 // Pages may fail with data of another version, or lack something.
 void TellOfForeignData() {
-  const std::string note = DescribeForeignData(dataBuild);
+  const std::string note = DescribeForeignData();
   std::ostream* out = GetDebugStream(Debug::Background);
   if (out && !note.empty()) *out << "Attention: " << note << std::endl;
 }
