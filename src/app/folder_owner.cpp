@@ -64,3 +64,11 @@ void TakePlaceOfOwner() {
   KeepRightToOpenPorts();
   prctl(PR_SET_DUMPABLE, 1);  // else /proc/self belongs to root
 }
+
+std::string DescribeForeignOwner() {
+  const std::string profiles = GetLogAnalysisInfoDirectory() + "profiles";
+  struct stat folder {};
+  if (access(profiles.c_str(), R_OK | X_OK) == 0 || errno != EACCES || !FindOwner(folder)) return "";
+  const passwd* owner = getpwuid(folder.st_uid);
+  return owner ? "; begin the command with: sudo -u " + std::string(owner->pw_name) : "";
+}

@@ -158,9 +158,10 @@ static void Run(RunContext& ctx, const ProcessArguments& arguments) {
   LogToMessagesFile("Cleanup() completed");
 }
 
-static std::string NoteForeignData() {
+// What may be the reason for any error.
+static std::string NoteForeignInstallation() {
   const std::string note = DescribeForeignData();
-  return note.empty() ? "" : "; " + note;
+  return DescribeForeignOwner() + (note.empty() ? "" : "; " + note);
 }
 
 int main(int argc, char** argv) {
@@ -172,7 +173,7 @@ int main(int argc, char** argv) {
   ProcessState state;
   RunContext ctx(state);
   try {
-    WithErrorNote(NoteForeignData, [&] {
+    WithErrorNote(NoteForeignInstallation, [&] {
       SetUpContext(ctx, arguments);
       TranslateExceptions([&] { Run(ctx, arguments); });
     });
