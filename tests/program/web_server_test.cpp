@@ -732,6 +732,23 @@ TEST_F(WebServerTest, GivesUpPagesThatTakeTooLong) {
   EXPECT_THAT(response.body, AllOf(HasSubstr("takes too long"), HasSubstr("d=last7")));
 }
 
+// A process that is stopped, like one that waits for a folder of a machine that is away, does not even end when it is
+// asked to.
+TEST_F(WebServerTest, HasNewProcessesForThoseThatHang) {
+  WriteFile("preferences.cfga",
+            "preferences = { miscellaneous = { ipc_timeout = 1 } security = { trusted_hosts = \"127.0.0.1\" } "
+            "server = { maximum_number_of_threads = 1 } }");
+  WriteFile("system.cfg", "system = { setup_done = true }");
+  WriteFile("templates/hang.cfv",
+            "{= volatile.stop = ''; volatile.stop.0 = '-c'; volatile.stop.1 = 'kill -STOP $PPID'; "
+            "exec('/bin/sh', 'volatile.stop', true) =}");
+  RunningServer server(logAnalysisInfo);
+  const pid_t hanging = server.Processes("page_worker").at(0);
+  EXPECT_THAT(Browser(server.port).Get("/?dp=hang").body, HasSubstr("takes too long"));
+  EXPECT_EQ(Browser(server.port).Get("/").status, 200);
+  kill(hanging, SIGKILL);
+}
+
 TEST_F(WebServerTest, WhatKeepsItFromStartingIsSaidInOneLine) {
   RunningServer first(logAnalysisInfo);
   const std::string port = std::to_string(first.port);
