@@ -41,7 +41,7 @@ static void RunSteps(RunContext& ctx, ConfigNode* job, std::vector<FailedStep>& 
   });
   if (!isFree) throw Error("$lang_messages.ERROR_JOB_STILL_RUNS", {job->GetName()});
 
-  const NoForcedEnd untilOutcomeIsNoted;
+  const NoForcedEnd untilOutcomeIsNoted(NoForcedEnd::Endless);
   // Ctrl-C does not reach the commands of a job. So it does what Cancel does.
   std::signal(SIGINT, [](int) { taskRequests.cancel = true; });
   RunWithOutcome(ctx, place, [&] {

@@ -12,6 +12,7 @@
 #include "base/errors.h"
 #include "base/processes.h"
 #include "base/system_facts.h"
+#include "tasks/safe_points.h"
 #include "web/client_address.h"
 #include "web/cookies.h"
 
@@ -24,6 +25,7 @@ constexpr int pagesOfOneWorker = 100;
 constexpr auto longestRest = 5min;
 constexpr auto restWhenMemoryIsShort = 10s;
 constexpr auto timeToEnd = 1s;
+constexpr size_t mostHanging = 100;       // of processes that wait for a folder and cannot even be ended
 constexpr auto timeForPageInstead = 60s;  // it is short, but the machine may be busy
 constexpr auto longestWriting = 1h;
 constexpr auto longestPause = 30s;
@@ -283,7 +285,12 @@ void PageWorkers::CheckWorker(Worker& worker, Clock::time_point now) {
     kill(worker.pid, SIGTERM);
     worker.askedToEnd = now;
     worker.isUsedUp = true;  // if it ends its page all the same, it may end itself at any moment
-  } else if (now - worker.askedToEnd > timeToEnd && worker.job->client) {
+  } else if (now - worker.askedToEnd < timeToEnd) {
+    return;
+  } else if (!IsEndSignalHeldBack(worker.pid) && ended.size() < mostHanging) {
+    kill(worker.pid, SIGTERM);  // again, in case that it was writing before
+    HandleEnd(worker);          // it ends when the folder that it waits for answers
+  } else if (worker.job->client) {
     // It is writing something that the next request would have to begin again: let it finish, and show that to whoever
     // waits.
     Job job = *worker.job;
