@@ -6,6 +6,7 @@
 #include "base/digests.h"
 #include "base/errors.h"
 #include "base/hexadecimal.h"
+#include "base/memory_share.h"
 #include "base/secrets.h"
 #include "config/config_node.h"
 #include "config/language.h"
@@ -106,6 +107,12 @@ bool ContinueForm(RunContext& ctx, AddressFields& form) {
 
 // --- The request
 
+// A browser that gets a file stays where it was, on the page for signing in: so it is led to the report itself.
+AddressFields GetAddressOfPage(AddressFields address) {
+  std::erase_if(address, [](const auto& field) { return field.first == "as"; });
+  return address;
+}
+
 void LeadTo(WebState& web, const AddressFields& address) {
   web.answer.status = 303;
   web.answer.headers += "Location: " + BuildAddress(address) + "\r\nCache-Control: no-store\r\n";
@@ -129,7 +136,7 @@ void ShowPage(RunContext& ctx, const PageRequest& request, AddressFields form) {
   if (!isSignedIn) return ShowSignIn(ctx, request, std::move(form));
 
   if (!Find(form, "cgionly_authusername").empty()) {
-    if (!ContinueForm(ctx, form)) return LeadTo(web, web.address);
+    if (!ContinueForm(ctx, form)) return LeadTo(web, GetAddressOfPage(web.address));
   } else if (request.http.method == "POST" && !IsFormKey(ctx, Find(form, "k"))) {
     Refuse(ctx, 403, "$lang_messages.ERROR_FORM_KEY");
   }
@@ -184,6 +191,20 @@ void Answer(RunContext& ctx, const PageRequest& request) {
   AnswerOnce(ctx, Find(form, "once"), [&] { ShowPage(ctx, request, form); });
 }
 
+// Whatever a stranger sends, it is he who can put it right: nobody has to look after the server.
+void AnswerWithinLimit(RunContext& ctx, const PageRequest& request) {
+  try {
+    Answer(ctx, request);
+  } catch (const std::bad_alloc&) {
+    if (!IsMemoryLimited()) throw;
+    static_cast<HttpAnswer&>(ctx.State<WebState>().answer) =
+        MakePlainPage(413, GetStatusText(413).substr(4),
+                      "The form is larger than this server takes from somebody who has not signed in. <a href=\"?\" "
+                      "target=\"_blank\">Sign in</a>, then come back here, reload this page and let your browser send "
+                      "the form again.");
+  }
+}
+
 }  // namespace
 
 PageAnswer AnswerPageRequest(const PageRequest& request, SignInGuard& guard) {
@@ -193,7 +214,7 @@ PageAnswer AnswerPageRequest(const PageRequest& request, SignInGuard& guard) {
   web.request = &request;
   web.guard = &guard;
   try {
-    TranslateExceptions([&] { Answer(ctx, request); });
+    TranslateExceptions([&] { AnswerWithinLimit(ctx, request); });
   } catch (const EndOfRun&) {
   } catch (const Error& error) {
     DisplayAlert(ctx, error);
