@@ -103,11 +103,13 @@ void TableAnswer::AddSortTextOfRow(size_t group, std::string& text) const {
   }
 }
 
+// With several names in a row, one of them is enough.
 bool TableAnswer::IsFound(size_t group) const {
-  for (size_t column = 0; column < columns.size() && !foundItems.empty(); column++) {
-    if (columns[column].isItem && !foundItems[keyOfColumn[column]].Contains(GetItem(group, column))) return false;
+  if (foundItems.empty()) return true;
+  for (size_t column = 0; column < columns.size(); column++) {
+    if (columns[column].isItem && foundItems[keyOfColumn[column]].Contains(GetItem(group, column))) return true;
   }
-  return true;
+  return false;
 }
 
 void TableAnswer::TakeTotals() {

@@ -88,7 +88,7 @@ TEST_F(MailTest, APageMailsWhatItShows) {
   const HttpResponse sent = browser.Post(view, "to=b%40example.com");
   EXPECT_EQ(sent.status, 303) << sent.body;
   const std::string shown = browser.Get("/" + sent.Header("Location")).body;
-  EXPECT_THAT(shown, HasSubstr("The report was mailed."));
+  EXPECT_THAT(shown, HasSubstr("The report was mailed to b@example.com."));
   EXPECT_THAT(shown, Not(HasSubstr("saved=")));
   EXPECT_THAT(browser.Post(view, "to=nobody%40example.com").body, HasSubstr("nobody has this name"));
   ASSERT_EQ(server.CountMails(), 1);
