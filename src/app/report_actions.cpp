@@ -61,6 +61,8 @@ void GenerateReportFilesAction(RunContext& ctx) {
 
 void GenerateAllReportFilesAction(RunContext& ctx) {
   GetCurrentProfile(ctx);  // asks for one
+  const std::string_view format = GetOutputOption(ctx, "output_format_type");
+  if (!format.empty() && format != "html") throw Error("$lang_messages.ERROR_ALL_REPORTS_ARE_PAGES");
   SettleOutput(ctx, false);
   SetNodeString(ctx.processState.commandLine, "report_name", "");
   SetNodeString(ctx.processState.commandLine, "output_format_type", "html");
@@ -84,7 +86,7 @@ void SendWaitingMailAction(RunContext& ctx) {
 
 const ActionFamily reportActions({
     {"export_csv_table", "ect evt export_view_table", ExportCsvTableAction, DatabaseChange::None, true},
-    {"send_report_by_email", "srbe svbe", SendReportByEmailAction, DatabaseChange::None, true},
+    {"send_report_by_email", "srbe svbe send_view_by_email", SendReportByEmailAction, DatabaseChange::None, true},
     {sendingOfWaitingMail, "", SendWaitingMailAction},
     {"generate_report_files", "grf", GenerateReportFilesAction, DatabaseChange::None, true},
     {"generate_all_report_files", "garf ghf generatehtmlfiles generate_html_files", GenerateAllReportFilesAction,
