@@ -129,6 +129,7 @@ void TableAnswer::TakeTotals() {
     if (!IsFound(group)) continue;
     ReportCell rank = isRanked ? rows.GetCell(group, element.sortColumn) : ReportCell::OfInt(0);
     first.Add({rank.kind == ReportCell::Nothing ? lastRank : rank.AsFloat(), group});
+    if (rank.kind != ReportCell::Nothing && rank.AsFloat() != 0) rowsWithNumber++;
   }
   rowCount = first.GetCount();
   const RowOrder order{.largestFirst = element.largestFirst, .textsDescend = !isRanked && element.largestFirst};
@@ -161,6 +162,9 @@ std::vector<ReportCell> TableAnswer::GetTotals() const {
 }
 
 void TableAnswer::WriteMore(ConfigNode* result) const {
+  if (element.sortColumn >= 0 && !columns[element.sortColumn].isItem) {
+    WriteNumberNode(result, "rows_with_number", ReportCell::OfInt(static_cast<int64_t>(rowsWithNumber)));
+  }
   if (element.find.empty()) return;
   WriteNumberNode(result, "number_of_items", ReportCell::OfInt(static_cast<int64_t>(searchedRows)));
 }

@@ -22,8 +22,6 @@ namespace {
 
 constexpr size_t longestQueue = 1'000;
 constexpr int pagesOfOneWorker = 100;
-constexpr auto longestRest = 5min;
-constexpr auto restWhenMemoryIsShort = 10s;
 constexpr auto timeToEnd = 1s;
 constexpr size_t mostHanging = 100;       // of processes that wait for a folder and cannot even be ended
 constexpr auto timeForPageInstead = 60s;  // it is short, but the machine may be busy
@@ -268,19 +266,20 @@ void PageWorkers::CheckTime(Clock::time_point now) {
   std::erase_if(ended, [](pid_t pid) { return waitpid(pid, nullptr, WNOHANG) != 0; });
   std::vector<Worker*> all;
   for (const auto& [pid, worker] : workers) all.push_back(worker.get());
-  for (Worker* worker : all) CheckWorker(*worker, now);
+  const auto longestRest = IsMemoryShort() ? 10s : 5min;
+  for (Worker* worker : all) {
+    const bool isResting = !worker->job && worker->pagesMade > 0;
+    if (isResting && now - worker->lastAnswer > longestRest) {
+      Dismiss(*worker);
+    } else if (worker->job) {
+      CheckJob(*worker, now);
+    }
+  }
   StartMissingWorkers(now);
 }
 
-bool PageWorkers::HasRestedTooLong(const Worker& worker, Clock::time_point now) const {
-  const auto rest = now - worker.lastAnswer;
-  return worker.pagesMade > 0 && (rest > longestRest || (rest > restWhenMemoryIsShort && IsMemoryShort()));
-}
-
-void PageWorkers::CheckWorker(Worker& worker, Clock::time_point now) {
-  if (!worker.job) {
-    if (HasRestedTooLong(worker, now)) Dismiss(worker);
-  } else if (worker.askedToEnd == Clock::time_point()) {
+void PageWorkers::CheckJob(Worker& worker, Clock::time_point now) {
+  if (worker.askedToEnd == Clock::time_point()) {
     if (now - worker.jobStart < (worker.job->request.pageInstead.empty() ? timeForPage : timeForPageInstead)) return;
     kill(worker.pid, SIGTERM);
     worker.askedToEnd = now;
