@@ -1,7 +1,14 @@
+#include <signal.h>
+
 #include <filesystem>
+#include <map>
+#include <regex>
+#include <sstream>
 
 #include "paths.h"
 #include "program/program_test.h"
+#include "support/server_process.h"
+#include "support/shipped_data.h"
 
 using testing::AllOf;
 using testing::HasSubstr;
@@ -99,6 +106,77 @@ TEST_F(NewProfileTest, EveryKindOfLogGivesItsEntries) {
                 HasSubstr(std::string("for logs of the format ") + c.format));
     EXPECT_THAT(Run({"-p", c.format, "-a", "process_logs"}).output, AllOf(HasSubstr(c.entry), HasSubstr(c.another)));
   }
+}
+
+// The rows of a table with tabs between the columns, each as a map from the names in its first line.
+static std::vector<std::map<std::string, std::string>> ReadRows(const std::string& table) {
+  std::vector<std::map<std::string, std::string>> rows;
+  std::vector<std::string> names;
+  std::istringstream lines(table);
+  for (std::string line; std::getline(lines, line);) {
+    std::istringstream columns(line);
+    if (!names.empty()) rows.emplace_back();
+    size_t column = 0;
+    for (std::string text; std::getline(columns, text, '\t'); column++) {
+      if (rows.empty()) {
+        names.push_back(text);
+      } else {
+        rows.back()[names.at(column)] = text;
+      }
+    }
+  }
+  return rows;
+}
+
+// The database keeps the upper levels of some texts: "Firefox/125." of "Firefox/125.0".
+static bool IsStoredAs(std::string printed, const std::string& stored) {
+  if (printed.starts_with('"')) printed = std::regex_replace(printed, std::regex("^\"|\"$|(\")\""), "$1");
+  const bool isLevel = !stored.empty() && !isalnum(stored.back()) && printed.starts_with(stored);
+  const bool isNoNumber = (printed == "(empty)" || printed == "-") && stored == "0";
+  return printed == stored || isLevel || isNoNumber;
+}
+
+// Lines that repeat texts take a shorter road into the database, and other machines may parse them.
+TEST_F(NewProfileTest, TheDatabaseHasWhatTheLinesSay) {
+  const pid_t server = StartProcess([&] {
+    const std::string address = GetOwnAddress();
+    return execl(program.c_str(), program.c_str(), "-laid", logAnalysisInfo.c_str(), "-a", "start_parsing_server",
+                 "-psh", address.c_str(), "-psp", "0", nullptr);
+  });
+  ASSERT_TRUE(WaitFor([&] { return Exists("IPC/ManualParsingServerPort.done"); }));
+  const std::vector<std::string> withServer = {"-log.processing.distributed.method",
+                                               "listed_servers",
+                                               "-log.processing.distributed.servers.0.hostname",
+                                               GetOwnAddress(),
+                                               "-log.processing.distributed.servers.0.port",
+                                               ReadFile("IPC/ManualParsingServerPort")};
+
+  std::map<std::string, std::string> logs = {
+      {"apache_custom", ReadTestFile(KORVANE_SOURCE "/samples/apache_combined.log")}};
+  for (const auto& file : std::filesystem::directory_iterator(KORVANE_SOURCE "/samples"))
+    logs[file.path().stem()] = ReadTestFile(file.path());
+  for (const auto& [name, text] : logs) {
+    WriteFile(name + ".log", text + text + text);
+    std::vector<std::string> making = {"-a", "new_profile", "-name", name, "-log", logAnalysisInfo + name + ".log"};
+    if (name == "apache_custom")
+      making.insert(making.end(), {"-log_format_string", R"(%h %l %u %t "%r" %>s %b "%{Referer}i" "%{User-agent}i")"});
+    Output(making);
+    const auto printed =
+        ReadRows(Run({"-p", name, "-a", "process_logs", "-log.processing.output.field_delimiter", "\t"}).output);
+    for (const auto& options : {std::vector<std::string>(), withServer}) {
+      std::vector<std::string> build = {"-p", name, "-a", "build_database"};
+      build.insert(build.end(), options.begin(), options.end());
+      EXPECT_EQ(Run(build).status, 0) << name;
+      const auto stored = ReadRows(Output({"-p", name, "-a", "dump_main_table"}));
+      ASSERT_EQ(stored.size(), printed.size()) << name;
+      for (size_t row = 0; row < stored.size(); row++) {
+        for (const auto& [field, value] : printed[row])
+          EXPECT_PRED2(IsStoredAs, value, stored[row].at(field)) << name << ", row " << row << ", " << field;
+      }
+    }
+  }
+  kill(server, SIGTERM);
+  WaitForProcess(server);
 }
 
 // Only the last line of each log is a page that somebody read.
