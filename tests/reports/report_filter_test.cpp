@@ -74,6 +74,7 @@ TEST_F(ReportFilterTest, LetsThroughWhatItsTextSays) {
       {"incremental,matches:page:*.gif", "6"},
       {"regexp:page:^/docs/[ab]", "23"},
       {"recentdays:2", "789"},
+      {"recentdays:1", "89"},
       {"recentdays:2000000000", "0123456789"},
       {"yesterday", "7"},
       {"lastmonth", "01234567"},
