@@ -437,6 +437,15 @@ TEST_F(ProfileCreation, LinesThatBeginWithADate) {
       {"2024-10-26 22:04:17.123 UTC [7] x", "26/Oct/2024 22:04:17", "[7] x"},
       {"Sat Oct 26 22:04:17 2024 x", "26/Oct/2024 22:04:17", "x"},
       {"Oct 26 2024 22:04:17: %ASA-4-106023: x", "26/Oct/2024 22:04:17", "%ASA-4-106023: x"},
+      // What stands behind the date are neither hosts nor programs of syslog.
+      {"2024-10-26 22:04:17 1t4Xk0-0001Ab-2C H=mail [10.0.0.5]: x", "26/Oct/2024 22:04:17",
+       "1t4Xk0-0001Ab-2C H=mail [10.0.0.5]: x"},
+      {"2024-10-26 22:04:17 UTC [1234]: [1-1] user=app LOG:  x", "26/Oct/2024 22:04:17",
+       "[1234]: [1-1] user=app LOG:  x"},
+      {"2024-10-26 22:04:17,978 INFO org.apache.hadoop.hdfs.DFSClient: x", "26/Oct/2024 22:04:17",
+       "INFO org.apache.hadoop.hdfs.DFSClient: x"},
+      {"2024-10-26 22:04:17 [scrapy.core.engine] INFO: x", "26/Oct/2024 22:04:17", "[scrapy.core.engine] INFO: x"},
+      {"2024-10-26 22:04:17,123:INFO:Connected to Testnet: x", "26/Oct/2024 22:04:17", "INFO:Connected to Testnet: x"},
   };
   for (const auto& c : cases) {
     installation.Write("some.log", std::string(c.line) + "\n");
@@ -454,12 +463,26 @@ TEST_F(ProfileCreation, TheFormatIsTheOneThatKnowsTheLines) {
   const std::string nginx =
       "2024/10/26 22:04:17 [error] 7#7: *5 open() failed, client: 10.0.0.1, server: a, request: \"GET /x HTTP/1.1\"\n";
   const std::string ftpCommand = "Sat Oct 26 22:04:10 2024 [pid 3] FTP command: Client \"10.0.0.1\", \"PASV\"\n";
+  // A container says how it starts, with a line for each processor.
+  const auto startServer = [](const std::string& before, int processors) {
+    std::string lines = Repeat(before + "/docker-entrypoint.sh: Launching /docker-entrypoint.d/20-envsubst.sh\n", 9) +
+                        Repeat(before + "2024/10/26 22:04:17 [notice] 1#1: OS: Linux 6.8.0\n", 6);
+    for (int i = 0; i < processors; i++)
+      lines += before + "2024/10/26 22:04:17 [notice] 1#1: start worker process " + std::to_string(29 + i) + "\n";
+    return lines +
+           Repeat(before + "10.0.0.1 - - [26/Oct/2024:22:04:18 +0000] \"GET /a HTTP/1.1\" 200 5 \"-\" \"x\"\n", 12);
+  };
   const struct {
     std::string log;
     const char* format;
     const char* field;
     const char* value;
   } cases[] = {
+      {startServer("", 1), "apache_combined", "page", "/a"},
+      {startServer("", 64), "apache_combined", "page", "/a"},
+      {startServer("nginx_1  | ", 200), "apache_combined", "hostname", "10.0.0.1"},
+      {"Oct 26 22:04:17 _gateway dnsmasq[7]: x\n", "syslog", "logging_device", "_gateway"},
+      {"2024-10-26 22:04:17 srv dnsmasq[7]: x\n", "syslog", "program", "dnsmasq"},
       {Repeat("2024/10/26 22:04:11 started\n", 6) + nginx + nginx + Repeat("2024/10/26 22:04:18 stopped\n", 6),
        "dated_lines", "message", "started"},
       {Repeat("[Oct 26 22:04:11] NOTICE[1] x: y\n", 40) + "Oct 26 22:04:41 host asterisk[7]: hello\n", "dated_lines",
