@@ -391,6 +391,13 @@ TEST_F(ProfileCreation, NamesOfColumnsCountOnlyWhereTheValuesFit) {
       {"Gr\xF6\xDF"
        "e;Ort\n5;M\xFCnchen \xC3\xBC\n",
        "gr____e(Größe)=5 ort(Ort)=München ü"},
+      {"Tag;Betrag\n16.12.24;5\n", "date_time=16/Dec/2024 00:00:00 betrag(Betrag)=5"},
+      {"day,amount\n26-10-24,5\n27-10-24,5\n", "date_time=26/Oct/2024 00:00:00 amount=5"},
+      {"ip,Time,url\n10.0.0.1,[29/Nov/2017:06:58:55,GET /a\n", "ip=10.0.0.1 date_time=29/Nov/2017 06:58:55 url=GET /a"},
+      {"ts,mm\n202010300036,5\n", "date_time=30/Oct/2020 00:36:00 mm=5"},
+      {"name,birthday\nanna,1990-02-03\nben,1950-02-03\n", "name=anna birthday=1990-02-03"},
+      {"id|name|seen\n7|a,b|2024-10-26 10:00:00\n", "id=7 name=a,b date_time=26/Oct/2024 10:00:00"},
+      {"sep=;\nname;seen\nanna;2024-10-26 10:00:00\n", "name=anna date_time=26/Oct/2024 10:00:00"},
       // The sample ends inside a comment.
       {"created,comment\n" + Repeat("2024-10-26 10:00:00,\"a\nb\nc\nd\"\n", 40),
        "date_time=26/Oct/2024 10:00:00 comment=a\nb\nc\nd"},
