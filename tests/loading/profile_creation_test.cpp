@@ -20,6 +20,7 @@
 #include "logs/formats/format_lines.h"
 #include "paths.h"
 #include "script/interp/evaluate.h"
+#include "support/error_of.h"
 #include "support/installed_context.h"
 #include "support/shipped_data.h"
 #include "tasks/task_progress.h"
@@ -517,6 +518,32 @@ TEST_F(ProfileCreation, TheFormatIsTheOneThatKnowsTheLines) {
     EXPECT_EQ(OptionText(preview, "format"), c.format) << c.log;
     EXPECT_EQ(OptionText(preview, std::string("entries.0.") + c.field), c.value) << c.log;
   }
+}
+
+// Such a log says what its columns are, in any order. Without that, an address that follows a name may be the visitor.
+TEST_F(ProfileCreation, TheColumnsOfWebServersMayHaveAnyOrder) {
+  const std::string date = "[26/Oct/2024:22:04:17 +0200]", request = "\"GET /a HTTP/1.1\" 200";
+  const std::string client = "%Ses->client.ip%", user = "%Req->vars.auth-user%",
+                    agent = "\"%Req->headers.user-agent%\"";
+  const std::pair<std::string, std::string> cases[] = {
+      {client + " - " + user + " [%SYSDATE%]", "10.0.0.1 - anna smith " + date},
+      {client + " %Req->headers.host% " + user + " [%SYSDATE%]", "10.0.0.1 www.example.org anna " + date},
+      {"[%SYSDATE%] " + client, date + " 10.0.0.1"},
+      {agent + " " + client + " [%SYSDATE%]", "\"Mozilla/5.0 (X11) [en]\" 10.0.0.1 " + date},
+  };
+  for (const auto& [columns, line] : cases) {
+    installation.Write("some.log", "format=" + columns + " \"%Req->reqpb.clf-request%\" %Req->srvhdrs.clf-status%\n" +
+                                       line + " " + request + "\n");
+    Answers(installation.Path() + "some.log", "w3c_extended");
+    GetCompiledCode(ctx, "preview_profile('volatile.new_profile', 'volatile.preview')");
+    ConfigNode* entry = state.volatileNode->GetSubnodeByPath("preview.entries.0", IfMissing::Raise);
+    EXPECT_EQ(OptionText(entry, "date_time"), "26/Oct/2024 22:04:17") << columns;
+    EXPECT_EQ(OptionText(entry, "ses__client_ip"), "10.0.0.1") << columns;
+    EXPECT_EQ(OptionText(entry, "page"), "/a") << columns;
+  }
+  installation.Write("some.log", "www.example.org 10.0.0.1 - " + date + " " + request + " 5 \"-\" \"x\"\n");
+  EXPECT_THAT(ErrorOf([&] { CreateProfile(ctx, "site", Answers(installation.Path() + "some.log")); }),
+              testing::HasSubstr("ERROR_LOG_FORMAT_NOT_DETECTED"));
 }
 
 // Nothing says which number is what but the days themselves: a log goes on from one to the next.
