@@ -18,6 +18,7 @@ struct LogSample {
   std::vector<File> files;  // none while the log is empty
   std::string data;         // the bytes that were read, of all files
 };
+
 // Whether a line only counts on from the one before it: "start worker process 29", "start worker process 30". Servers
 // begin their logs with such a line for each processor, which says no more of the log than the first one.
 bool CountsOn(std::string_view lineBefore, std::string_view line);
