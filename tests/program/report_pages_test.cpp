@@ -121,6 +121,8 @@ TEST_F(ReportPagesTest, ShowWhatTheAddressSays) {
   };
   for (const Case& c : cases)
     EXPECT_THAT(Page(std::string("/?dp=report&p=web") + c.address), HasSubstr(c.text)) << c.address;
+  const HttpResponse behindTheEnd = browser->Get("/?dp=report&p=web&r=hostname&rows=3&at=1000");
+  EXPECT_THAT(behindTheEnd.Header("Location"), HasSubstr("&at=4&"));
 }
 
 TEST_F(ReportPagesTest, SayWhatIsWrongWithAnAddress) {
