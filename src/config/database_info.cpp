@@ -218,8 +218,8 @@ void DatabaseInfo::LoadConfigSnapshot() {
     NoteNewSubnodes(Find(current, group), Find(snapshot.get(), group), parts, names);
   };
   FollowLogFieldNames(snapshot.get(), current);
-  // With another format, numbers may have another unit.
-  noteNew(databaseFields, {"type", "display_format_type"}, fieldsOfNextBuild);
+  // With another format, numbers may have another unit; with another condition, visitors are others.
+  noteNew(databaseFields, {"type", "display_format_type", "only_with"}, fieldsOfNextBuild);
   GetProfile(current).GetLogFields();  // which says what is derived
   NoteDerivedFields(current, snapshot.get(), fieldsOfNextBuild);
   noteNew(crossReferenceGroups, {"fields"}, groupsOfNextBuild);

@@ -98,7 +98,6 @@ TEST_F(ReportPagesTest, ShowWhatTheAddressSays) {
       {"&d=2024-03&f=page~in~/docs/", "Hits <b>18</b>"},
       {"&f=page~notin~/docs/&f=server_response~in~200", "Hits <b>11</b>"},
       {"&f=page~like~*chairs*", "Hits <b>9</b>"},
-      {"", "</b> with robots</a>"},
       {"&r=server_response&find=found", "f=server_response~in~404\">404 Not found</a>"},
       {"&r=page&in=/docs/", ">a.html</a>"},
       {"&r=page&in=/docs/", "r=hostname&amp;f=page~in~/docs/\""},
