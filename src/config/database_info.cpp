@@ -214,13 +214,13 @@ void DatabaseInfo::LoadConfigSnapshot() {
   ReadDatabaseFile(snapshot.get(), profile, "config", CfgKind::AnyName);
   ConfigNode* current = profile.GetNode();
   const bool hadChanges = current->IsModified();
-  GetProfile(current).GetLogFields();  // completes the fields of the profile
   auto noteNew = [&](const char* group, std::initializer_list<const char*> parts, std::string& names) {
     NoteNewSubnodes(Find(current, group), Find(snapshot.get(), group), parts, names);
   };
   FollowLogFieldNames(snapshot.get(), current);
-  // With another format, numbers may have another unit.
-  noteNew(databaseFields, {"type", "display_format_type"}, fieldsOfNextBuild);
+  // With another format, numbers may have another unit; with another condition, visitors are others.
+  noteNew(databaseFields, {"type", "display_format_type", "only_with"}, fieldsOfNextBuild);
+  GetProfile(current).GetLogFields();  // which says what is derived
   NoteDerivedFields(current, snapshot.get(), fieldsOfNextBuild);
   noteNew(crossReferenceGroups, {"fields"}, groupsOfNextBuild);
   // Log filters may name fields that are newer than the database: these stay.

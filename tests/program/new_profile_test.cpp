@@ -348,6 +348,54 @@ TEST_F(NewProfileTest, MailSaysWhyItWasNotDelivered) {
   EXPECT_EQ(std::ranges::count(entries, '\n'), expected.size() + 1) << "a line for each, below their names";
 }
 
+TEST_F(NewProfileTest, MailKnowsAddressesWithCommas) {
+  WriteFile(
+      "mail.log",
+      "Jun 14 15:16:05 srv postfix/qmgr[15]: 4XYZ12abc: from=<a+1,2@example.com>, size=4711, nrcpt=1 (queue active)\n"
+      "Jun 14 15:16:06 srv postfix/smtp[16]: 4XYZ12abc: to=<b,3@example.net>, relay=mx, delay=1.7, delays=0/0/1/0, "
+      "dsn=2.0.0, status=sent (250 ok)\n"
+      "Jun 14 15:16:07 srv sendmail[13]: x5EFG1ab: from=root, size=1200, class=0, nrcpts=2, relay=root@localhost\n"
+      "Jun 14 15:16:08 srv sendmail[14]: x5EFG1ab: to=anna@example.org,ben@example.org, delay=00:00:01, "
+      "relay=mx, dsn=2.0.0, stat=Sent (ok)\n"
+      "Jun 14 15:16:09 srv sendmail[15]: ruleset=check_relay, arg1=[203.0.113.9], arg2=203.0.113.9, "
+      "relay=[203.0.113.9], reject=421 4.3.2 Connection rate limit exceeded.\n");
+  Output({"-a", "new_profile", "-name", "mail", "-log", logAnalysisInfo + "mail.log"});
+  EXPECT_THAT(Output({"-p", "mail", "-a", "process_logs"}),
+              AllOf(HasSubstr("\"a+1,2@example.com\",\"b,3@example.net\","), HasSubstr(",root,anna@example.org,"),
+                    HasSubstr("rejected,Connection rate limit exceeded.,(empty),(empty),[203.0.113.9],")));
+}
+
+// Instead of writing a message again, syslog says how often it came, also in the next part of a log.
+TEST_F(NewProfileTest, RepeatedMessagesCount) {
+  const struct {
+    const char* name;
+    std::vector<std::string> updates;
+    const char* total;
+  } cases[] = {
+      {"openssh",
+       {"Dec 10 07:13:43 srv sshd[7]: Failed password for root from 10.0.0.9 port 42 ssh2\n",
+        "Dec 10 07:13:56 srv last message repeated 2 times\n",
+        "Dec 10 07:13:57 srv last message repeated 3 times\nDec 10 07:13:58 srv CRON[8]: started\n",
+        "Dec 10 07:13:59 srv last message repeated 9 times\n"},
+       "6"},
+      {"iptables",
+       {"Dec 10 07:13:43 srv kernel: [1.2] [UFW BLOCK] IN=eth0 OUT= SRC=10.0.0.9 DST=10.0.0.1 LEN=40 TTL=1 PROTO=2\n",
+        "Dec 10 07:13:44 srv kernel: message repeated 28 times: [ [UFW BLOCK] IN=eth0 OUT= SRC=10.0.0.9 DST=10.0.0.1 "
+        "LEN=40 TTL=1 PROTO=2]\n"},
+       "[UFW BLOCK],29,1,1160\n"},
+  };
+  for (const auto& c : cases) {
+    std::string log;
+    for (const std::string& lines : c.updates) {
+      WriteFile("some.log", log += lines);
+      if (log == lines) Output({"-a", "new_profile", "-name", c.name, "-log", logAnalysisInfo + "some.log"});
+      EXPECT_EQ(Run({"-p", c.name, "-a", log == lines ? "build_database" : "update_database"}).status, 0);
+    }
+    const std::string report = std::string(c.name) == "openssh" ? "authenticated_user" : "rule";
+    EXPECT_THAT(Output({"-p", c.name, "-a", "export_csv_table", "-rn", report}), HasSubstr(c.total));
+  }
+}
+
 TEST_F(NewProfileTest, ABrokenFormatIsPassedOver) {
   WriteFile("log_formats/apache_error.cfg", "apache_error = {\n  log = { x \"y } }\n");
   const RunResult result = Run({"-a", "new_profile", "-name", "x", "-log", KORVANE_SOURCE "/samples/squid.log"});

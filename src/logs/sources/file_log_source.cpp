@@ -1,6 +1,8 @@
 #include "logs/sources/file_log_source.h"
 
 #include <algorithm>
+#include <cstdlib>
+#include <ctime>
 
 #include "base/debug_output.h"
 #include "base/errors.h"
@@ -97,9 +99,16 @@ size_t FileLogSource::ReadRaw(char* buffer, size_t size) {
   return 0;
 }
 
+bool FileLogSource::IsBeingWritten(bool endsInLine) const {
+  constexpr int64_t day = 24 * 3600;
+  const int64_t written = GetLatestTime();
+  return !IsPacked() && (written == 0 || std::abs(time(nullptr) - written) < (endsInLine ? day : GetUsualPause()));
+}
+
 int64_t FileLogSource::GetLatestTime() const {
   constexpr int64_t nanoseconds = 1'000'000'000;
-  return GetModificationTime() / nanoseconds;
+  const int64_t timeOfText = file ? file->GetTimeOfText() : 0;
+  return timeOfText > 0 ? timeOfText : GetModificationTime() / nanoseconds;
 }
 
 double FileLogSource::GetTotalSize() const {
