@@ -170,8 +170,13 @@ TEST_F(NewProfileTest, TheDatabaseHasWhatTheLinesSay) {
       const auto stored = ReadRows(Output({"-p", name, "-a", "dump_main_table"}));
       ASSERT_EQ(stored.size(), printed.size()) << name;
       for (size_t row = 0; row < stored.size(); row++) {
-        for (const auto& [field, value] : printed[row])
-          EXPECT_PRED2(IsStoredAs, value, stored[row].at(field)) << name << ", row " << row << ", " << field;
+        for (const auto& [field, value] : printed[row]) {
+          // Only who has viewed a page is a visitor.
+          const bool isNoVisitor = field == "visitors" && stored[row].at(field).empty();
+          EXPECT_PRED2(IsStoredAs, isNoVisitor ? stored[row].at("page_views") : value,
+                       isNoVisitor ? "0" : stored[row].at(field))
+              << name << ", row " << row << ", " << field;
+        }
       }
     }
   }
