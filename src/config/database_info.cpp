@@ -204,8 +204,8 @@ void DatabaseInfo::LoadConfigSnapshot() {
     NoteNewSubnodes(Find(current, group), Find(snapshot.get(), group), parts, names);
   };
   FollowLogFieldNames(snapshot.get(), current);
-  // With another format, numbers may have another unit.
-  noteNew(databaseFields, {"type", "display_format_type"}, fieldsOfNextBuild);
+  // With another format, numbers may have another unit; with another condition, visitors are others.
+  noteNew(databaseFields, {"type", "display_format_type", "only_with"}, fieldsOfNextBuild);
   noteNew(crossReferenceGroups, {"fields"}, groupsOfNextBuild);
   // Log filters may name fields that are newer than the database: these stay.
   bool changes = TakeSubnodes(Find(current, logFields), Find(snapshot.get(), logFields));

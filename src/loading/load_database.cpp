@@ -28,7 +28,7 @@ void CompleteDatabase(DatabaseLoader& loader, bool isBuild) {
   UpdateAllTables(database);
   const std::string lastStep = GetUpkeepSteps(database.GetProfile()).back();
   StartProgressStep(ctx, lastStep.c_str(), 1);  // without news it was never reached
-  ReportBuildSummary(ctx, isBuild, DescribeMisplacedNots(database.GetProfile()));
+  ReportBuildSummary(ctx, isBuild, TakeLogChanges(ctx) + DescribeMisplacedNots(database.GetProfile()));
   EndTaskProgress(ctx);  // whose last line belongs above what follows
 }
 

@@ -39,7 +39,8 @@ LogReading::LogReading(Profile& itsProfile, ReadMode mode)
       profile(itsProfile),
       mode(mode),
       source(CreateSource(profile, mode)),
-      data(*source),
+      reader(*source),
+      data(reader.data),
       blockSize(GetBlockSize(profile)) {}
 
 // What comes slowly is being written now; a command that prints an old log is left alone until its end.
@@ -71,11 +72,11 @@ bool LogReading::ReadFile(LineHandler& handler, bool inRounds) {
     const size_t known = waiting + nulsInText;
     text.resize(std::max(text.size(), known + size));
     std::fill_n(text.data() + waiting, nulsInText, '\0');
-    size_t n = data.Read(text.data() + known, size);
+    size_t n = reader.Read(text.data() + known, size);
     if (n == 0) break;
     bytes += n;
     bytesOfRound += n;
-    if (const int64_t time = data.GetLatestTime(); time != latestTime) handler.SetLatestTime(latestTime = time);
+    if (const int64_t time = reader.GetLatestTime(); time != latestTime) handler.SetLatestTime(latestTime = time);
     HandleWholeLines(handler, known + n, n);
     data.MarkProcessed(waiting + nulsBehind);
     handler.ReachSafePoint();
@@ -104,7 +105,7 @@ void LogReading::CheckHasData() {
 
 void LogReading::BeginLogFile(LineHandler& handler, std::string_view skippedBeginning) {
   handler.BeginLogFile(source->GetTypeName(), skippedBeginning);
-  handler.SetLatestTime(latestTime = data.GetLatestTime());
+  handler.SetLatestTime(latestTime = reader.GetLatestTime());
 }
 
 LineCounts LogReading::Read(LineHandler& handler, bool inRounds) {
@@ -112,7 +113,7 @@ LineCounts LogReading::Read(LineHandler& handler, bool inRounds) {
   bytesOfRound = 0;
   roundBegin = GetMilliseconds();
   if (isInFile) BeginLogFile(handler, data.GetBeginning());
-  while (isInFile || data.NextFile()) {
+  while (isInFile || reader.NextFile()) {
     hasFile = true;
     if (!isInFile) BeginLogFile(handler, data.GetSkippedBeginning());
     if (!isInFile && source->IsLocalFile() && data.GetSkippedBeginning().empty()) handler.BeginWholeFile();

@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "loading/line_handler.h"
-#include "logs/sources/log_data_reader.h"
+#include "logs/sources/dated_log_reader.h"
 #include "logs/sources/log_source.h"
 
 class EntrySink;
@@ -43,7 +43,8 @@ class LogReading {
   Profile& profile;
   const ReadMode mode;
   std::unique_ptr<LogSource> source;
-  LogDataReader data;
+  DatedLogReader reader;
+  LogDataReader& data;
   size_t blockSize;
   std::vector<char> text;
   size_t waiting = 0;       // bytes at the front of the text that are no whole line yet

@@ -13,7 +13,10 @@ FilterCondition ResolveFilter(SQLDatabase& database, ReportFields& fields, const
   FilterCondition resolved = ResolveFilter(condition, fields, [&](const FilterCondition& ofSessions) {
     return FindSessionRows(database, fields, ofSessions);
   });
-  resolved.time = GetFilteredTime(condition, fields.fields.Numbers().dateTime);
+  // Where nothing but a time is left of the condition, it says so itself.
+  if (resolved.kind != FilterCondition::Kind::During) {
+    resolved.time = GetFilteredTime(condition, fields.fields.Numbers().dateTime);
+  }
   return resolved;
 }
 

@@ -1,3 +1,6 @@
+#include <chrono>
+#include <filesystem>
+
 #include "loading/log_run_fixture.h"
 #include "logs/sources/seen_data.h"
 
@@ -18,6 +21,27 @@ TEST_F(LogRunTest, UpdatesKnowTheHeaderOfAFileThatHasGrown) {
   Set("log.fields.size.index", "2");
   std::ofstream(directory + "a.log", std::ios::app) << "2,two\n";
   EXPECT_THAT(Run(ReadMode::New), ElementsAre("two 2"));
+}
+
+// Some programs write their log in blocks, which may end anywhere, and rest for hours.
+TEST_F(LogRunTest, HalfALineWaitsForItsRest) {
+  SetUpProfile({{"log.fields.name.index", "1"},
+                {"log.fields.size.index", "2"},
+                {"database.fields.name.type", "string"},
+                {"database.fields.size.type", "string"}});
+  const auto append = [&](const std::string& text) {
+    std::ofstream(directory + "a.log", std::ios::app) << text;
+    const auto now = std::filesystem::file_time_type::clock::now();
+    std::filesystem::last_write_time(directory + "a.log", now - std::chrono::hours(3));
+  };
+  append("one 100\ntw");
+  EXPECT_THAT(Run(ReadMode::All), ElementsAre("one 100"));
+  SaveSeenDataRecords(GetCurrentProfile(ctx));
+  append("o 200\nthree 3");
+  EXPECT_THAT(Run(ReadMode::New), ElementsAre("two 200"));
+  SaveSeenDataRecords(GetCurrentProfile(ctx));
+  append("00\n");
+  EXPECT_THAT(Run(ReadMode::New), ElementsAre("three 300"));
 }
 
 // A crash leaves NULs from the middle of a line on, and some servers keep room behind the last line.

@@ -1,8 +1,8 @@
-#include "config/config_node.h"
 #include "logs/entries/filter_effects.h"
 
 #include <gmock/gmock.h>
 
+#include "config/config_node.h"
 #include "config/log_fields.h"
 #include "config/profile.h"
 #include "support/test_context.h"

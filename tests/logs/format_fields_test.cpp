@@ -1,4 +1,3 @@
-#include "config/config_node.h"
 #include "logs/formats/format_fields.h"
 
 #include <gtest/gtest.h>
@@ -7,6 +6,7 @@
 
 #include "base/errors.h"
 #include "base/regexp.h"
+#include "config/config_node.h"
 #include "config/log_fields.h"
 #include "config/node_access.h"
 #include "logs/formats/format_codes.h"

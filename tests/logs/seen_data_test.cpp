@@ -1,4 +1,3 @@
-#include "config/config_node.h"
 #include "logs/sources/seen_data.h"
 
 #include <filesystem>
@@ -6,6 +5,7 @@
 #include <set>
 #include <sstream>
 
+#include "config/config_node.h"
 #include "logs/compressed_files.h"
 #include "logs/log_source_fixture.h"
 
@@ -16,9 +16,9 @@ class SeenDataTest : public LogSourceTest {
   SeenDataTest() { SetPath("*.log*"); }
 
   // As if nobody had written to the file for a while.
-  void Rest(const std::string& name) {
+  void Rest(const std::string& name, int hours = 1) {
     std::filesystem::last_write_time(directory + name,
-                                     std::filesystem::file_time_type::clock::now() - std::chrono::hours(1));
+                                     std::filesystem::file_time_type::clock::now() - std::chrono::hours(hours));
   }
 };
 
@@ -134,12 +134,59 @@ TEST_F(SeenDataTest, LinesThatAreBeingWrittenAreReadOnce) {
   Append("a.log", "\nlast");
   EXPECT_THAT(Update(), ElementsAre("third\r\n"));
   Rest("a.log");
+  EXPECT_THAT(Update(), ElementsAre()) << "a log that grows may rest for hours";
+  Rest("a.log", 25);
   EXPECT_THAT(Update(), ElementsAre("last"));
   Append("a.log", "\nafter\n");
   EXPECT_THAT(Update(), ElementsAre("after\n"));
 
   WriteGzip(directory + "b.log.gz", {"packed\nlast"});
   EXPECT_THAT(Update(), ElementsAre("packed\nlast")) << "nobody writes on there";
+
+  // Tables often lack their last line end.
+  directory.Write("table.log", "one,1\ntwo,2");
+  directory.Write("half.log", "one,1\ntw");
+  for (const char* name : {"table.log", "half.log"}) Rest(name);
+  EXPECT_THAT(Update(), testing::UnorderedElementsAre("one,1\ntwo,2", "one,1\n"));
+  Append("table.log", "2\n");
+  EXPECT_THAT(Update(), ElementsAre());
+  EXPECT_THAT(TakeLogChanges(ctx), testing::HasSubstr("LINE_WAS_CUT"));
+}
+
+// A log may lose any of its text between two updates.
+TEST_F(SeenDataTest, GoesOnWhereTheKnownTextIsNow) {
+  const std::string known = MakeLines("known", 5000), more = MakeLines("more", 100), news = MakeLines("new", 50);
+  const std::string all = known + more, backup = "LOST_TEXT", newest = "BEGINS_WITH_NEWEST";
+  const size_t middle = known.find('\n', known.size() / 2) + 1;
+  const struct {
+    const char* name;
+    std::string log, expected;
+    std::string told;
+  } cases[] = {
+      {"cut from the front", all.substr(middle) + news, news, ""},
+      {"cut at the beginning of a line and in the middle", all.substr(20, 2000) + all.substr(middle) + news, news, ""},
+      {"cut behind the beginning", all.substr(0, 20'000) + all.substr(middle) + news, news, ""},
+      {"as it was at the last update", known + news, news, backup},
+      {"as it was then, and longer than now", known + MakeLines("new", 500), MakeLines("new", 500), backup},
+      {"with a hole at its end", all.substr(0, known.size()) + std::string(more.size(), '\0') + news,
+       std::string(more.size(), '\0') + news, backup},
+      {"with new lines in front", news + all, news + all, newest},
+      {"another log", MakeLines("other", 5000), MakeLines("other", 5000), ""},
+  };
+  for (const auto& [name, log, expected, told] : cases) {
+    directory.Write("a.log", known);
+    Build();
+    directory.Write("a.log", all);
+    EXPECT_THAT(Update(), ElementsAre(more));
+    TakeLogChanges(ctx);
+    directory.Write("a.log", log);
+    EXPECT_THAT(Update(), ElementsAre(expected)) << name;
+    const std::string changes = TakeLogChanges(ctx);
+    EXPECT_THAT(changes, testing::HasSubstr(told)) << name;
+    EXPECT_EQ(changes.empty(), told.empty()) << changes;
+    Append("a.log", "last\n");
+    EXPECT_THAT(Update(), ElementsAre("last\n")) << name;
+  }
 }
 
 // A server writes, its log is rotated and compressed, and updates run at any moment; some are killed.

@@ -5,7 +5,7 @@
 #include "base/errors.h"
 #include "config/config_node.h"
 #include "config/installation.h"
-#include "logs/sources/log_data_reader.h"
+#include "logs/sources/dated_log_reader.h"
 
 namespace {
 
@@ -21,7 +21,7 @@ bool HasPaused(LogSource& source, const std::string& data) {
   return data.ends_with('\n') && source.IsStream() && source.IsSilent(silence);
 }
 
-std::string ReadBeginning(LogDataReader& reader, LogSource& source, size_t lineCount) {
+std::string ReadBeginning(DatedLogReader& reader, LogSource& source, size_t lineCount) {
   std::string data;
   size_t lineEnds = 0, read = 0;
   size_t n = 1;
@@ -54,7 +54,7 @@ std::vector<std::string> SplitLines(std::string_view data, size_t lineCount) {
 LogSample ReadLogSample(ConfigNode* sources, size_t lineCount) {
   RunContext& ctx = sources->GetContext();
   auto source = CreateLogSourcesFromNode(nullptr, sources, ReadMode::Sample);
-  LogDataReader reader(*source);
+  DatedLogReader reader(*source);
   LogSample sample;
   bool hasFile = false;  // empty or not
   while (sample.files.size() < mostFiles && reader.NextFile()) {

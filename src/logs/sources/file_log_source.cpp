@@ -1,6 +1,8 @@
 #include "logs/sources/file_log_source.h"
 
 #include <algorithm>
+#include <cstdlib>
+#include <ctime>
 
 #include "base/debug_output.h"
 #include "base/errors.h"
@@ -95,6 +97,12 @@ size_t FileLogSource::ReadRaw(char* buffer, size_t size) {
   const std::string damage = file->TakeDamage();
   if (!damage.empty()) ReportMissingLogData(ctx, "$lang_messages.MSG_LOG_FILE_DAMAGED", {current.path, damage});
   return 0;
+}
+
+bool FileLogSource::IsBeingWritten(bool endsInLine) const {
+  constexpr int64_t day = 24 * 3600;
+  const int64_t written = GetLatestTime();
+  return !IsPacked() && (written == 0 || std::abs(time(nullptr) - written) < (endsInLine ? day : GetUsualPause()));
 }
 
 int64_t FileLogSource::GetLatestTime() const {

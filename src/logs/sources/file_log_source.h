@@ -23,6 +23,7 @@ class FileLogSource : public LogSource {
   size_t ReadRaw(char* buffer, size_t size) override;
   bool SkipRaw(uint64_t bytes) override { return file->Skip(bytes); }
   void Restart() override { file->Restart(); }
+  bool IsBeingWritten(bool endsInLine) const override;
   bool IsComplete() const override { return file->IsComplete(); }
   std::string GetTypeName() const override { return current.path; }
   uint64_t GetFileSize() const override { return current.size; }
@@ -47,6 +48,8 @@ class FileLogSource : public LogSource {
   virtual bool IsOneFile() const = 0;
   // When the file was written last, in nanoseconds since 1970; 0 when nobody knows.
   virtual int64_t GetModificationTime() const { return current.modified; }
+  // For how long a file rests, in seconds, before it is taken for finished.
+  virtual int64_t GetUsualPause() const = 0;
   bool IsPacked() const { return file->IsPacked(); }
 
   std::vector<ListedFile> files;

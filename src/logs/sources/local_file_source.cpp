@@ -20,13 +20,6 @@ class LocalFileLogSource : public FileLogSource {
       : FileLogSource(entry, mode), pattern(GetLocalFilePattern(entry)) {}
 
   bool IsLocalFile() const override { return true; }
-  bool IsBeingWritten() const override {
-    constexpr int64_t recently = 60;  // in seconds
-    struct stat status {};
-    return !IsPacked() && stat(current.path.c_str(), &status) == 0 &&
-           std::abs(time(nullptr) - status.st_mtime) < recently;
-  }
-
   bool IsQuickToRead() const override {
     constexpr uint64_t small = 8 << 20;
     return current.size > 0 && (!IsPacked() || current.size <= small);
@@ -68,6 +61,8 @@ class LocalFileLogSource : public FileLogSource {
     if (stat(current.path.c_str(), &status) != 0) return current.modified;
     return status.st_mtim.tv_sec * int64_t{1'000'000'000} + status.st_mtim.tv_nsec;
   }
+
+  int64_t GetUsualPause() const override { return 60; }
 
   std::unique_ptr<LogFile> OpenFile(const ListedFile& listed, std::string& reason) override {
     auto file = OpenPlainFile(listed.path);

@@ -4,7 +4,6 @@
 #include <utility>
 
 #include "base/debug_output.h"
-#include "base/digests.h"
 #include "config/messages.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
@@ -18,7 +17,7 @@ constexpr size_t aheadBlock = 64 << 10;
 constexpr size_t searchedBlock = 256 << 10;
 constexpr size_t mostRecent = 32 << 20;  // no line is so long, only a hole
 
-// Records of earlier versions know no NULs.
+// Records know no NULs.
 static std::string ReplaceNuls(std::string_view text) {
   return ReplaceAll(text, std::string_view("\0", 1), "@");
 }
@@ -45,8 +44,6 @@ bool LogDataReader::NextFile() {
   }
   StartText();
   skippedBeginning = {};
-  years.clear();
-  latestTimeByName = NewYears().FindLatestTimeByName(FindDateOfPart(source.GetTypeName()), GetTimeOfWriting());
   if (!seen) return true;
 
   sstring pathname = source.GetTypeName();
@@ -57,12 +54,10 @@ bool LogDataReader::NextFile() {
   if (source.mode != ReadMode::New) {
     // A run that begins anew knows its own files, so that a copy beside the log counts once.
     if (source.mode == ReadMode::All && source.GetFileSize() > 0) SkipSeenData();
-    FindYears();
     return true;
   }
   SkipSeenData();
-  if (position == 0 && seen->HasRecordOf(pathname)) begunAnew.push_back(pathname);
-  FindYears();
+  if (position == 0 && seen->FindNewestRecordOf(pathname)) begunAnew.push_back(pathname);
   const bool isUnknown = position == 0 && !seen->beginning.empty();
   if (!isUnknown || source.GetMemory() == LogSource::Memory::Beginning) return true;
   ReportMissingLogData(ctx, "$lang_messages.ERROR_ODBC_UNKNOWN_ROWS", {pathname});
@@ -71,7 +66,7 @@ bool LogDataReader::NextFile() {
 }
 
 void LogDataReader::NoteFinishedFile(const sstring& nextState) {
-  isFinished = isFinished && seen->processed == position;
+  isFinished = isFinished && seen->places.GetEnd() == position;
   if (nextState == fileState) return;  // the next file of an archive
   if (isFinished && !fileState.empty()) seen->AddFinished(fileState);
   fileState = nextState;
@@ -84,13 +79,13 @@ size_t LogDataReader::Read(char* buffer, size_t size) {
   // What is no file may keep its next bytes for long.
   constexpr size_t leastRead = 1024;
   if (n == 0 || (source.GetFileSize() > 0 && size - n >= leastRead)) n += text.Read(buffer + n, size - n);
-  n = EndWithYear(buffer, n);
   const bool isBeginning = position < SeenData::beginningSize && seen && position == seen->beginning.size();
   if (isBeginning && source.GetMemory() != LogSource::Memory::LastRow) {
     seen->beginning += ReplaceNuls({buffer, std::min<size_t>(n, SeenData::beginningSize - position)});
   }
   position += n;
   if (seen) recent.append(buffer, n);
+  if (n > 0 && !skippedBeginning.empty()) seen->hasGrown = true;
   if (recent.size() > 2 * mostRecent) recent.erase(0, recent.size() - mostRecent);
   if (progress) {
     progress->SetPosition(source.GetPosition());
@@ -99,72 +94,71 @@ size_t LogDataReader::Read(char* buffer, size_t size) {
   return n;
 }
 
-// Leaves what belongs to the next year to the next call.
-size_t LogDataReader::EndWithYear(const char* buffer, size_t size) {
-  for (const NewYears::Year& year : years) {
-    if (year.end <= position || year.end >= position + size) continue;
-    const size_t own = year.end - position;
-    ahead.replace(0, std::exchange(aheadStart, 0), buffer + own, size - own);
-    return own;
+void LogDataReader::LookAhead(const std::function<size_t(std::string_view)>& look) {
+  constexpr size_t mostInMemory = 8 << 20;
+  const bool isReadTwice = source.IsQuickToRead();
+  if (aheadStart == ahead.size() && !ReadAhead()) return;
+  size_t again = look(std::string_view(ahead).substr(aheadStart));
+  while (!isReadTwice && again != isEnough && ahead.size() - aheadStart < mostInMemory) {
+    const size_t start = ahead.size() - again;
+    if (!ReadAhead()) return;
+    again = look(std::string_view(ahead).substr(start));
   }
-  return size;
+  if (isReadTwice && again != isEnough && LookBehind(ahead.substr(ahead.size() - again), look)) ReadAgainFrom(position);
 }
 
-int64_t LogDataReader::GetLatestTime() const {
-  for (const NewYears::Year& year : years) {
-    if (position <= year.end) return year.latestTime;
-  }
-  constexpr int64_t step = 900;  // time zones differ by whole steps, so that a day ends with one
-  const int64_t written = GetTimeOfWriting();
-  return (latestTimeByName > 0 ? std::min(written, latestTimeByName) : written) / step * step;
-}
-
-int64_t LogDataReader::GetTimeOfWriting() const {
-  const int64_t written = source.GetLatestTime();
-  return written > 0 ? written : time(nullptr);
-}
-
-// Dates may lack their year. A file that goes on for longer than one is read twice, first to find where years begin.
-void LogDataReader::FindYears() {
-  if (!source.IsQuickToRead() || (aheadStart == ahead.size() && !ReadAhead())) return;
-  if (!NewYears::BeginsWithShortDate(std::string_view(ahead).substr(aheadStart))) return;
-  NewYears search;
-  std::string block = ahead.substr(aheadStart);
-  size_t rest = search.Add(block);
-  bool isAllAhead = true;
-  for (;; isAllAhead = false) {
+// Shows the text behind what is ahead, and this in front of it. False where there is none.
+bool LogDataReader::LookBehind(std::string shown, const std::function<size_t(std::string_view)>& look) {
+  for (bool hasText = false;; hasText = true) {
     StopIfCancelled();
-    block.erase(0, block.size() - rest);
-    block.resize(rest + searchedBlock);
-    const size_t n = text.Read(block.data() + rest, searchedBlock);
-    if (n == 0) break;
-    block.resize(rest + n);
-    rest = search.Add(block);
+    const size_t again = shown.size();
+    shown.resize(again + searchedBlock);
+    const size_t n = text.Read(shown.data() + again, searchedBlock);
+    if (n == 0) return hasText;
+    shown.resize(again + n);
+    const size_t rest = look(shown);
+    if (rest == isEnough) return true;
+    shown.erase(0, shown.size() - rest);
   }
-  // What a file has gained since the last run is as new as the file.
-  const bool hasGrown = source.mode == ReadMode::New && position > 0;
-  const int64_t named = hasGrown ? 0 : FindDateOfPart(source.GetTypeName());
-  latestTimeByName = search.FindLatestTimeByName(named, GetTimeOfWriting());
-  years = search.FindEarlierYears(GetLatestTime());
-  for (NewYears::Year& year : years) year.end += position;
-  if (isAllAhead) return;
-  const uint64_t start = position;
+}
+
+void LogDataReader::ReadAgainFrom(uint64_t place) {
   const std::string before = recent;
   Restart();
-  SkipText(start);
+  SkipText(place);
   recent = before;
 }
 
 void LogDataReader::MarkProcessed(uint64_t unused) {
   if (!seen || unused > recent.size()) return;  // only a large hole is so long, and nothing new stands before it
-  seen->processed = position - unused;
   const size_t used = recent.size() - unused;
-  const size_t kept = std::min(used, SeenData::endSize);
-  recent.erase(0, used - kept);
-  seen->endOfProcessed = ReplaceNuls(std::string_view(recent).substr(0, kept));
+  seen->places.Add(position - unused, std::string_view(recent).substr(0, used));
+  recent.erase(0, used - std::min(used, KnownPlace::pieceSize));
   if (unused > 0 || !text.IsUpToDate() || source.GetMemory() != LogSource::Memory::LastRow) return;
   const LogSource::LastRow row = source.GetLastRow();
   seen->lastRows[row.table] = row.value;
+}
+
+static char GetKind(char c) {
+  const bool isLetter = (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c < 0;
+  return IsDigit(c) ? '0' : isLetter ? 'a' : c;
+}
+
+// Whether the text may end within a line: in a log that grows, or where the line before has another end. Tables that
+// other programs have written often lack the last line end.
+bool LogDataReader::MayBeInLine() const {
+  if (!seen || seen->hasGrown) return true;
+  const std::string_view known(recent);
+  size_t lineEnd = known.rfind('\n');
+  const size_t last = known.find_last_not_of('\0');
+  if (lineEnd == known.npos || last <= lineEnd) return false;
+  if (lineEnd > 0 && known[lineEnd - 1] == '\r') lineEnd--;
+  return lineEnd > 0 && GetKind(known[lineEnd - 1]) != GetKind(known[last]);
+}
+
+bool LogDataReader::LeavesLastLine() const {
+  const bool isFollowed = source.mode == ReadMode::All || source.mode == ReadMode::New;
+  return isFollowed && (source.IsBeingWritten(MayBeInLine()) || !source.IsComplete());
 }
 
 bool LogDataReader::ReadAhead() {
@@ -193,13 +187,60 @@ bool LogDataReader::HasStalled() {
 void LogDataReader::SkipSeenData() {
   seen->beginning = ReadBeginning();
   const uint64_t nuls = text.GetLeadingNuls();
-  const SeenDataRecord* record = FindRecord(*seen);
-  seen->SetCurrentRecord(record);
-  if (!record && nuls > 0) SkipTextAfter(nuls);
+  if (const SeenDataRecord* record = FindRecord(*seen)) {
+    seen->GoOnWith(*record, position);
+    const bool isOfEarlierVersion = record->places.back().sum == 0 && !record->places.back().checksum.empty();
+    if (isOfEarlierVersion && position >= record->GetEnd()) FindPlaces();
+  } else if (nuls > 0) {
+    SkipTextAfter(nuls);
+  }
+  if (position == 0 && source.mode == ReadMode::New) SkipMovedText();
   if (position == 0) return;
   DebugLine(Debug::LogSources, "Seen before: ", position, " bytes of ", source.GetTypeName());
   skippedBeginning = std::string_view(seen->beginning).substr(0, position);
   MarkProcessed(0);
+}
+
+// Earlier versions kept no places of what they had read.
+void LogDataReader::FindPlaces() {
+  if (!source.IsQuickToRead()) return;
+  const uint64_t end = position;
+  ReadAgainFrom(0);
+  KnownPlaces places;
+  uint64_t start = 0;
+  LookAhead([&](std::string_view shown) {
+    shown = shown.substr(0, end - start);
+    places.Add(start + shown.size(), shown);
+    const size_t again = std::min(shown.size(), KnownPlace::pieceSize);
+    start += shown.size() - again;
+    return start + again == end ? isEnough : again;
+  });
+  SkipText(end);
+  seen->places = std::move(places);
+}
+
+// The text is no longer where it was: some programs cut their log from the front, and one that comes back from a backup
+// lacks its last lines.
+void LogDataReader::SkipMovedText() {
+  const SeenDataRecord* record = seen->FindNewestRecordOf(source.GetTypeName());
+  if (!record || source.GetFileSize() == 0) return;
+  PlaceSearch search(record->places);
+  if (search.IsOver()) return;
+  LookAhead([&](std::string_view shown) {
+    const size_t again = search.Add(shown);
+    return search.IsOver() ? isEnough : again;
+  });
+  const std::vector<KnownPlace> found = search.GetFound();
+  if (found.empty()) {
+    if (search.HasNewBeginning())
+      ReportLogChange(ctx, "$lang_messages.MSG_LOG_BEGINS_WITH_NEWEST", {source.GetTypeName()});
+    return;
+  }
+  if (found.back().checksum != record->places.back().checksum)
+    ReportLogChange(ctx, "$lang_messages.MSG_LOG_LOST_TEXT", {source.GetTypeName()});
+  SkipTo(found.back().end);
+  SkipRestOfLine();
+  seen->GoOnWithPartOf(*record, found);
 }
 
 std::string LogDataReader::ReadBeginning() {
@@ -227,11 +268,11 @@ const SeenDataRecord* LogDataReader::FindRecord(const SeenData& records) {
 void LogDataReader::SkipTextAfter(uint64_t nuls) {
   const std::string beginning = std::string(std::min<uint64_t>(nuls, SeenData::beginningSize), '@') + seen->beginning;
   for (const SeenDataRecord* record : seen->FindRecords(beginning.substr(0, SeenData::beginningSize))) {
-    if (record->bytesAlreadyProcessed <= nuls) continue;
+    if (record->GetEnd() <= nuls) continue;
     SeenDataRecord known = *record;
-    known.bytesAlreadyProcessed -= nuls;
+    known.places.back().end -= nuls;
     SkipKnownText(known);
-    if (position < known.bytesAlreadyProcessed) seen->beginning.clear();  // nobody knows where it ended: no record
+    if (position < known.GetEnd()) seen->beginning.clear();  // nobody knows where it ended: no record
     return;
   }
 }
@@ -249,21 +290,32 @@ void LogDataReader::Restart() {
   StartText();
 }
 
-// False when the file is another one, which only begins like that of the record.
+// False when the file is another one, which only begins like that of the record, or when it has lost text.
 bool LogDataReader::SkipKnownText(const SeenDataRecord& record) {
+  const KnownPlace& place = record.places.back();
   // What comes only once has to be taken for the same.
-  const bool isCertain = record.endChecksum.empty() || source.GetFileSize() == 0;
-  const auto length = std::min<uint64_t>(record.bytesAlreadyProcessed, SeenData::endSize);
-  SkipText(record.bytesAlreadyProcessed - length);
+  const bool isCertain = place.checksum.empty() || source.GetFileSize() == 0;
+  SkipTo(place.end);
+  if (position < place.end) {
+    const bool isCopy = place.sum == 0 || source.GetTypeName() != record.logFilename;
+    return isCertain || !source.IsComplete() ||
+           (isCopy && MayBePartsOfOneLog(source.GetTypeName(), record.logFilename));
+  }
+  if (!isCertain && !place.EndsBehind(recent)) return false;
+  if (SkipRestOfLine() && source.mode == ReadMode::New)
+    ReportLogChange(ctx, "$lang_messages.MSG_LOG_LINE_WAS_CUT", {source.GetTypeName()});
+  return true;
+}
+
+// Keeps the last text before that place.
+void LogDataReader::SkipTo(uint64_t end) {
+  const auto length = std::min<uint64_t>(end, KnownPlace::pieceSize);
+  SkipText(end - length - position);
   while (ahead.size() - aheadStart < length && ReadAhead()) {
   }
   recent.assign(ahead, aheadStart, length);
   aheadStart += recent.size();
   position += recent.size();
-  if (recent.size() < length) return isCertain || MayBePartsOfOneLog(source.GetTypeName(), record.logFilename);
-  if (!isCertain && ComputeMD5HexOfString(ReplaceNuls(recent)) != record.endChecksum) return false;
-  SkipRestOfLine(recent.back());
-  return true;
 }
 
 void LogDataReader::SkipText(uint64_t bytes) {
@@ -282,15 +334,19 @@ void LogDataReader::SkipText(uint64_t bytes) {
   }
 }
 
-// An earlier run may have ended within a line. The rest of it, up to a line end or a hole, means nothing alone.
-void LogDataReader::SkipRestOfLine(char last) {
-  while (last != '\n') {
-    if (aheadStart == ahead.size() && !ReadAhead()) return;
-    char next = ahead[aheadStart];
-    if (next == '\0' || (last == '\r' && next != '\n')) return;
+// An earlier run may have ended within a line. The rest of it, up to a line end or a hole, means nothing alone. Returns
+// whether there was any.
+bool LogDataReader::SkipRestOfLine() {
+  bool hasText = false;
+  for (char last = recent.back(); last != '\n';) {
+    if (aheadStart == ahead.size() && !ReadAhead()) break;
+    const char next = ahead[aheadStart];
+    if (next == '\0' || (last == '\r' && next != '\n')) break;
+    hasText = hasText || (next != '\r' && next != '\n');
     last = next;
     recent += next;
     aheadStart++;
     position++;
   }
+  return hasText;
 }

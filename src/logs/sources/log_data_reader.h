@@ -1,12 +1,13 @@
 #pragma once
 
+#include <cstdint>
+#include <functional>
 #include <string>
 #include <string_view>
 #include <vector>
 
 #include "logs/sources/log_source.h"
 #include "logs/sources/log_text.h"
-#include "logs/sources/new_years.h"
 #include "logs/sources/seen_data.h"
 
 class TaskProgress;
@@ -24,6 +25,13 @@ class LogDataReader {
   // At most `size` bytes (1 KB or more); 0 at the end of the file. Lines may be split between blocks. NULs are left to
   // RemoveHoles.
   size_t Read(char* buffer, size_t size);
+  // Shows the text that comes next, and comes back. `look` gets it piece by piece until the end, or until it returns
+  // `isEnough`; else it returns how many of the last bytes must come again in front of the next piece. What takes long
+  // to read is shown up to 8 MB.
+  static constexpr size_t isEnough = SIZE_MAX;
+  void LookAhead(const std::function<size_t(std::string_view)>& look);
+  // How much of the text of the file was read or left out.
+  uint64_t GetPosition() const { return position; }
 
   // The beginning of the file when it is left out, else empty: what stands in header lines there holds for the rest.
   // Lives until the next call of Read.
@@ -32,12 +40,7 @@ class LogDataReader {
   std::string_view GetBeginning() const { return seen ? std::string_view(seen->beginning) : std::string_view(); }
   // Whether the last line of the file, if it has no end, should be left to the next run: the file is being written, or
   // its rest did not arrive, and a part of a line is worth nothing.
-  bool LeavesLastLine() const {
-    bool isFollowed = source.mode == ReadMode::All || source.mode == ReadMode::New;
-    return isFollowed && (source.IsBeingWritten() || !source.IsComplete());
-  }
-  // When the text that was read last was written at the latest, in seconds since 1970, within a quarter of an hour.
-  int64_t GetLatestTime() const;
+  bool LeavesLastLine() const;
   // In place of reading the file from its start: goes behind what was processed of it, as one of the records says.
   // Null when it was never read; then it is still at its start.
   const SeenDataRecord* FindRecord(const SeenData& records);
@@ -46,16 +49,19 @@ class LogDataReader {
 
  private:
   void NoteFinishedFile(const sstring& nextState);
-  int64_t GetTimeOfWriting() const;
-  void FindYears();
-  size_t EndWithYear(const char* buffer, size_t size);
+  bool LookBehind(std::string shown, const std::function<size_t(std::string_view)>& look);
+  void ReadAgainFrom(uint64_t place);
   void SkipSeenData();
+  bool SkipKnownText(const SeenDataRecord& record);
+  void FindPlaces();
+  void SkipMovedText();
+  void SkipTextAfter(uint64_t nuls);
+  void SkipTo(uint64_t end);
+  void SkipText(uint64_t bytes);
+  bool SkipRestOfLine();
+  bool MayBeInLine() const;
   bool HasStalled();
   std::string ReadBeginning();
-  bool SkipKnownText(const SeenDataRecord& record);
-  void SkipTextAfter(uint64_t nuls);
-  void SkipText(uint64_t bytes);
-  void SkipRestOfLine(char last);
   bool ReadAhead();
   void StartText();
   void Restart();
@@ -72,8 +78,6 @@ class LogDataReader {
   std::vector<std::string> begunAnew;  // names of files that had other contents when they were read last
   std::string ahead;                   // text that was read before anybody asked for it
   size_t aheadStart = 0;
-  std::string recent;  // the text before `position`, as far as SeenData::endOfProcessed may need it
+  std::string recent;  // the text before `position`, as far as SeenData::places may need it
   std::string_view skippedBeginning;
-  std::vector<NewYears::Year> years;  // of the file, but for the last one
-  int64_t latestTimeByName = 0;       // of the last year, as the name of the file tells; 0 when it tells nothing
 };

@@ -59,6 +59,15 @@ void ReportMissingLogData(RunContext& ctx, const char* message, std::initializer
   ctx.State<LogSourceState>().missingData.push_back(GetMessageText(ctx, message, parameters));
 }
 
+void ReportLogChange(RunContext& ctx, const char* message, std::initializer_list<std::string_view> parameters) {
+  ReportWarning(ctx, message, parameters);
+  ctx.State<LogSourceState>().changes += " " + GetMessageText(ctx, message, parameters);
+}
+
+std::string TakeLogChanges(RunContext& ctx) {
+  return std::exchange(ctx.State<LogSourceState>().changes, {});
+}
+
 void CheckMissingLogSources(RunContext& ctx) {
   constexpr size_t mostReasons = 10;
   const std::vector<std::string> missing = std::exchange(ctx.State<LogSourceState>().missingData, {});

@@ -75,8 +75,8 @@ class LogSource {
   virtual bool IsLocalFile() const { return false; }
   // Changes whenever the file does, and stays when it is renamed; empty for what is no file.
   virtual sstring GetFileState() const { return ""; }
-  // Whether more may be written to the file at any moment.
-  virtual bool IsBeingWritten() const { return false; }
+  // Whether more may be written to the file at any moment; of one that ends within a line that is likely for a day.
+  virtual bool IsBeingWritten(bool /*endsInLine*/) const { return false; }
   // At the end of the file: whether it was its real end.
   virtual bool IsComplete() const { return true; }
 
@@ -107,6 +107,10 @@ std::unique_ptr<LogSource> CreateLogSourcesFromNode(Profile* profile, ConfigNode
 std::vector<sstring> GetReadingSteps(const Profile& profile);
 // Notes that some log data cannot be read. The run goes on with the rest.
 void ReportMissingLogData(RunContext& ctx, const char* message, std::initializer_list<std::string_view> parameters);
+// Notes something that has happened to a log, for the outcome of the run. Nobody needs to do the run again.
+void ReportLogChange(RunContext& ctx, const char* message, std::initializer_list<std::string_view> parameters);
+// A sentence with a blank before it for each of these, which are forgotten.
+std::string TakeLogChanges(RunContext& ctx);
 // At the end of a run, when the rest is stored: raises when some log data was missing.
 void CheckMissingLogSources(RunContext& ctx);
 // What a run says that needs log data and found none in the source.

@@ -19,5 +19,6 @@ struct LogSourceState : FolderState {
 
   SeenData seenData;
   std::vector<std::string> missingData;       // what the run could not read, and why
+  std::string changes;                        // what has happened to the logs, as TakeLogChanges gives it
   HandleTable<ScriptConnection> connections;  // of scripts, by the numbers that they know
 };

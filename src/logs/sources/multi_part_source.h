@@ -28,7 +28,7 @@ class MultiPartLogSourceFile : public LogSource {
   int64_t GetLatestTime() const override { return parts[current]->GetLatestTime(); }
   bool IsQuickToRead() const override { return parts[current]->IsQuickToRead(); }
   sstring GetFileState() const override { return parts[current]->GetFileState(); }
-  bool IsBeingWritten() const override { return parts[current]->IsBeingWritten(); }
+  bool IsBeingWritten(bool endsInLine) const override { return parts[current]->IsBeingWritten(endsInLine); }
   bool IsComplete() const override { return parts[current]->IsComplete(); }
   Memory GetMemory() const override { return parts[current]->GetMemory(); }
   LastRow GetLastRow() const override { return parts[current]->GetLastRow(); }

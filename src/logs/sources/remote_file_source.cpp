@@ -100,12 +100,6 @@ class RemoteFileLogSource : public FileLogSource {
     };
   }
 
-  // The clocks of two machines may differ.
-  bool IsBeingWritten() const override {
-    constexpr int64_t recently = 3600;  // in seconds
-    return !IsPacked() && (time(nullptr) - current.modified / nanoseconds < recently || current.modified == 0);
-  }
-
   std::string GetReadingMessage() override {
     return GetMessageText(ctx, "$lang_messages.MSG_READING_LOG_FILE", {GetAddress(), ""});
   }
@@ -119,6 +113,7 @@ class RemoteFileLogSource : public FileLogSource {
   std::unique_ptr<LogFile> OpenFile(const ListedFile& listed, std::string& reason) override {
     return OpenRemoteLogFile(ctx, client, GetPath(listed), reason);
   }
+  int64_t GetUsualPause() const override { return 3600; }  // the clocks of two machines may differ
   std::string GetAddress() const override {
     const std::string& path = client->address.pathname;
     return server + (path.starts_with('/') ? "" : "/") + path;

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <span>
+#include <sstream>
 
 #include "base/debug_output.h"
 #include "base/digests.h"
@@ -51,16 +53,50 @@ sstring SeenData::GetKey(std::string_view text) const {
   return text.size() < keySize || ignored.IsValid() ? "" : ComputeMD5HexOfString(text.substr(0, keySize));
 }
 
+// "end sum checksum …". Earlier versions knew the end alone, and at most one digest.
+static std::vector<KnownPlace> ReadPlaces(ConfigNode* node) {
+  std::vector<KnownPlace> places;
+  std::istringstream text{std::string(OptionText(node, "places"))};
+  for (KnownPlace place; text >> place.end >> place.sum >> place.checksum;) places.push_back(place);
+  if (places.empty())
+    places = {{GetCount(node, "bytes_already_processed"), 0, std::string(OptionText(node, "end_checksum"))}};
+  return places;
+}
+
+static std::string WritePlaces(std::span<const KnownPlace> places) {
+  std::string text;
+  for (const auto& [end, sum, checksum] : places) {
+    if (sum > 0) text += (text.empty() ? "" : " ") + std::to_string(end) + " " + std::to_string(sum) + " " + checksum;
+  }
+  return text;
+}
+
+static void WriteRecord(ConfigNode* node, const SeenDataRecord& record, bool withAllPlaces) {
+  const std::span<const KnownPlace> places(record.places);
+  const std::string text = WritePlaces(withAllPlaces ? places : places.last(1));
+  SetNodeString(node, "log_filename", record.logFilename);
+  SetNodeInt(node, "bytes_checksummed", static_cast<int64_t>(record.bytesChecksummed));
+  SetNodeInt(node, "bytes_already_processed", static_cast<int64_t>(record.GetEnd()));
+  SetNodeString(node, "checksum", record.checksum);
+  if (!text.empty()) SetNodeString(node, "places", text);
+  // Of earlier versions, and not read since.
+  if (places.back().sum == 0 && !places.back().checksum.empty())
+    SetNodeString(node, "end_checksum", places.back().checksum);
+  if (record.hasGrown) SetNodeBool(node, "has_grown", true);
+}
+
 void SeenData::Load(Profile& profile) {
   for (ConfigNode* node : GetInfoGroup(profile, "seen_data")->Subnodes()) {
     SeenDataRecord record;
+    record.number = std::strtoull(node->GetName(), nullptr, 10);
     record.checksum = GetNodeString(node, "checksum");
     record.bytesChecksummed = GetCount(node, "bytes_checksummed");
-    record.bytesAlreadyProcessed = GetCount(node, "bytes_already_processed");
-    record.endChecksum = OptionText(node, "end_checksum");
+    record.places = ReadPlaces(node);
     record.logFilename = GetNodeString(node, "log_filename");
-    if (record.bytesChecksummed < beginningSize) record.bytesAlreadyProcessed = record.bytesChecksummed;
+    record.hasGrown = OptionBool(node, "has_grown", false);
+    if (record.bytesChecksummed < beginningSize) record.places.back().end = record.bytesChecksummed;
     if (record.bytesChecksummed == 0) continue;
+    numRecords = std::max(numRecords, record.number + 1);
     records.emplace(ignored.IsValid() ? "" : OptionText(node, "start_checksum"), std::move(record));
   }
   for (ConfigNode* node : GetInfoGroup(profile, "finished_files")->Subnodes()) finishedBefore.insert(node->GetName());
@@ -71,8 +107,8 @@ void SeenData::Load(Profile& profile) {
 void SeenData::StartFile(const sstring& newPathname) {
   pathname = newPathname;
   beginning.clear();
-  processed = 0;
-  endOfProcessed.clear();
+  places = {};
+  hasGrown = false;
   current = nullptr;
 }
 
@@ -93,7 +129,7 @@ std::vector<const SeenDataRecord*> SeenData::FindRecords(std::string_view text) 
     std::ranges::copy_if(byLength[lengths[i]], std::back_inserter(found),
                          [&](const SeenDataRecord* record) { return record->checksum == checksums[i]; });
   }
-  std::ranges::stable_sort(found, std::greater(), &SeenDataRecord::bytesAlreadyProcessed);
+  std::ranges::stable_sort(found, std::greater(), &SeenDataRecord::GetEnd);
   return found;
 }
 
@@ -102,14 +138,33 @@ bool SeenData::HasFinishedFileOf(int64_t modified) const {
   return std::ranges::any_of(finishedBefore, [&](const std::string& state) { return state.ends_with(time); });
 }
 
-bool SeenData::HasRecordOf(std::string_view name) const {
-  return std::ranges::any_of(records, [&](const auto& known) { return known.second.logFilename == name; });
+const SeenDataRecord* SeenData::FindNewestRecordOf(std::string_view name) const {
+  const SeenDataRecord* newest = nullptr;
+  for (const auto& [key, record] : records) {
+    if (record.logFilename == name && (!newest || record.number > newest->number)) newest = &record;
+  }
+  return newest;
+}
+
+void SeenData::GoOnWith(const SeenDataRecord& record, uint64_t position) {
+  current = &record;
+  hasGrown = record.hasGrown;
+  if (position >= record.GetEnd()) places = KnownPlaces(record.places);
+}
+
+void SeenData::GoOnWithPartOf(const SeenDataRecord& record, std::vector<KnownPlace> left) {
+  places = KnownPlaces(std::move(left));
+  // A copy with all of the text, which begins otherwise, may still turn up.
+  const std::string_view start = std::string_view(beginning).substr(0, record.bytesChecksummed);
+  if (start.size() < record.bytesChecksummed || ComputeChecksum(start) != record.checksum) return;
+  current = &record;
+  RemoveCurrentRecord();
 }
 
 // Whether only the beginning is known of a file that had more: earlier versions kept one record for all logs that begin
 // alike. So it stays beside the new one, else the other logs would count twice.
 static bool MayStandForOthers(const SeenDataRecord& record) {
-  return record.endChecksum.empty() && record.bytesAlreadyProcessed > record.bytesChecksummed;
+  return record.places.back().checksum.empty() && record.GetEnd() > record.bytesChecksummed;
 }
 
 void SeenData::RemoveCurrentRecord() {
@@ -125,14 +180,15 @@ void SeenData::RemoveCurrentRecord() {
 
 void SeenData::UpdateSeenDataRecord() {
   // The file may be an old copy.
-  if (processed == 0 || beginning.empty() || (current && processed < current->bytesAlreadyProcessed)) return;
+  const uint64_t end = places.GetEnd();
+  if (end == 0 || beginning.empty() || (current && end < current->GetEnd())) return;
   SeenDataRecord record;
-  record.bytesChecksummed = std::min<uint64_t>(processed, beginning.size());
+  record.number = numRecords++;
+  record.bytesChecksummed = std::min<uint64_t>(end, beginning.size());
   record.checksum = ComputeChecksum(std::string_view(beginning).substr(0, record.bytesChecksummed));
-  record.bytesAlreadyProcessed = processed;
-  if (processed > record.bytesChecksummed && !ignored.IsValid())
-    record.endChecksum = ComputeMD5HexOfString(endOfProcessed);
+  record.places = ignored.IsValid() ? std::vector<KnownPlace>{{end, 0, ""}} : places.Get();
   record.logFilename = pathname;
+  record.hasGrown = hasGrown;
   if (current && (ignored.IsValid() || !MayStandForOthers(*current))) RemoveCurrentRecord();
   const std::string_view known = std::string_view(beginning).substr(0, record.bytesChecksummed);
   current = &records.emplace(GetKey(known), std::move(record))->second;
@@ -142,15 +198,14 @@ void SeenData::Save(Profile& profile) {
   UpdateSeenDataRecord();
   ConfigNode* group = GetInfoGroup(profile, "seen_data");
   group->DeleteAllSubnodes();
-  unsigned number = 0;
-  for (const auto& [key, record] : records) {
-    ConfigNode* node = AddSubnode(group, std::to_string(number++).c_str());
-    SetNodeString(node, "log_filename", record.logFilename);
-    SetNodeInt(node, "bytes_checksummed", static_cast<int64_t>(record.bytesChecksummed));
-    SetNodeInt(node, "bytes_already_processed", static_cast<int64_t>(record.bytesAlreadyProcessed));
-    SetNodeString(node, "checksum", record.checksum);
-    if (!record.endChecksum.empty()) SetNodeString(node, "end_checksum", record.endChecksum);
-    if (!key.empty()) SetNodeString(node, "start_checksum", key);
+  std::multimap<uint64_t, const Records::value_type*> byNumber;
+  for (const auto& known : records) byNumber.emplace(known.second.number, &known);
+  constexpr size_t mostWithAllPlaces = 200;  // the older ones are known by their last one
+  size_t left = byNumber.size();
+  for (const auto& [number, known] : byNumber) {
+    ConfigNode* node = AddSubnode(group, std::to_string(number).c_str());
+    WriteRecord(node, known->second, left-- <= mostWithAllPlaces);
+    if (!known->first.empty()) SetNodeString(node, "start_checksum", known->first);
   }
 
   group = GetInfoGroup(profile, "finished_files");

@@ -9,18 +9,20 @@
 
 #include "base/regexp.h"
 #include "base/sstring.h"
+#include "logs/sources/known_places.h"
 #include "logs/sources/log_source.h"
 
 // What the database has already of a log file. The file is known by its text, so it may get another name, be
-// compressed, or grow. Counted in bytes of text, as LogDataReader returns them.
+// compressed, or grow.
 struct SeenDataRecord {
-  sstring checksum;                    // of the beginning
-  uint64_t bytesChecksummed = 0;       // the length of the beginning; less than usual when the file ended there
-  uint64_t bytesAlreadyProcessed = 0;  // equal to bytesChecksummed when that is less than usual
-  // The digest of the last text before bytesAlreadyProcessed: logs of several sites may begin alike. Empty where the
-  // beginning is all, in records of earlier versions, and with "ignore_regexp_for_skip_checksum".
-  sstring endChecksum;
-  sstring logFilename;  // by which a shorter file is known as an old copy
+  uint64_t number = 0;             // rises from record to record
+  sstring checksum;                // of the beginning
+  uint64_t bytesChecksummed = 0;   // the length of the beginning; less than usual when the file ended there
+  std::vector<KnownPlace> places;  // up to which it was read; at least one
+  sstring logFilename;             // by which a shorter file is known as an old copy
+  bool hasGrown = false;           // since it was read first: so its last line may go on
+
+  uint64_t GetEnd() const { return places.back().end; }
 };
 
 // Keeps the records during a run. A run that reads all data begins without any; one that reads new data adds to those
@@ -29,25 +31,25 @@ class SeenData {
  public:
   // The usual length of a beginning. Much shorter ones may be headers that many files have in common.
   static constexpr size_t beginningSize = 16384;
-  // The length of the text that SeenDataRecord::endChecksum stands for.
-  static constexpr size_t endSize = 1024;
 
   void StartRun(Profile* profile, ReadMode mode);
   void StartFile(const sstring& pathname);
   // The records of files that begin so, of which most was processed first. They live until the next change.
   std::vector<const SeenDataRecord*> FindRecords(std::string_view beginning) const;
-  // The current file is that of this record, or one that was never read.
-  void SetCurrentRecord(const SeenDataRecord* record) { current = record; }
-  // Whether a file of this name is among them.
-  bool HasRecordOf(std::string_view pathname) const;
+  // The newest one of a file of this name, or null.
+  const SeenDataRecord* FindNewestRecordOf(std::string_view pathname) const;
+  // The current file is that of this record, up to here.
+  void GoOnWith(const SeenDataRecord& record, uint64_t position);
+  // The current file was that of this record, and has lost some of its text. These places are left.
+  void GoOnWithPartOf(const SeenDataRecord& record, std::vector<KnownPlace> left);
   // Brings the records up to date with the current file.
   void UpdateSeenDataRecord();
   void Save(Profile& profile);
 
   // The file that is being read, as far as the run has come.
-  std::string beginning;       // at most beginningSize bytes
-  uint64_t processed = 0;      // bytes from the start of the file that need not be read again
-  std::string endOfProcessed;  // the last endSize of them
+  std::string beginning;  // at most beginningSize bytes
+  KnownPlaces places;     // the text before the last one need not be read again
+  bool hasGrown = false;  // see SeenDataRecord
 
   std::set<sstring> pathnames;  // of all files that the run has opened
 
@@ -74,6 +76,7 @@ class SeenData {
   ReadMode mode = ReadMode::All;
   Regexp ignored;  // finds what may differ between two copies of the same data, such as the time in a header line
   Records records;
+  uint64_t numRecords = 0;  // that there ever were
   std::set<sstring> finishedBefore, finished;
   sstring pathname;                         // of the current file
   const SeenDataRecord* current = nullptr;  // that of the current file; null when it has none
