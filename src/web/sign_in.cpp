@@ -134,22 +134,23 @@ bool Authenticate(RunContext& ctx, bool isUse) {
   return true;
 }
 
+static bool IsPasswordOf(RunContext& ctx, std::string_view username, std::string_view password) {
+  if (HasOutsidePasswords(ctx)) return CheckOutsidePassword(ctx, username, password);
+  if (ConfigNode* user = FindUser(ctx, username)) return IsPasswordOfHash(password, GetPasswordHash(user));
+  HashPassword(password);  // takes as long, so that nobody learns which names exist
+  return false;
+}
+
 bool CheckUserPassword(RunContext& ctx, std::string_view username, std::string_view password, int& wait) {
   const WebState& web = ctx.State<WebState>();
+  wait = 0;
+  if (!web.request) return IsPasswordOf(ctx, username, password);  // who types commands could read the file of users
   const std::string network = GetNetwork(web.request->clientAddress);
   const bool isKnown = !web.answer.user.empty() || HasSignedInFrom(network, username) ||
                        EqualInConstantTime(GetBrowserMark(*web.request), MakeBrowserMark(username));
   wait = web.guard->Begin(username, isKnown);
   if (wait != 0) return false;
-  bool isRight;
-  if (HasOutsidePasswords(ctx)) {
-    isRight = CheckOutsidePassword(ctx, username, password);
-  } else if (ConfigNode* user = FindUser(ctx, username)) {
-    isRight = IsPasswordOfHash(password, GetPasswordHash(user));
-  } else {
-    HashPassword(password);  // takes as long, so that nobody learns which names exist
-    isRight = false;
-  }
+  const bool isRight = IsPasswordOf(ctx, username, password);
   web.guard->End(isRight);
   if (isRight) NoteSignInFrom(network, username);
   return isRight;
