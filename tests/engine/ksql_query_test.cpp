@@ -87,8 +87,7 @@ TEST_F(KSQLQueryTest, NamesThePlaceOfAMistake) {
     const char* text;
     const char* error;
   } cases[] = {
-      {"", "Unknown KSQL query type:  at the end of: "},
-      {"update t set a = 1", "Unknown KSQL query type: update at character 1: [update] t set a = 1"},
+      {"", "Unknown KSQL query type:  (write SELECT, CREATE, INSERT, DELETE, DROP or SHOW) at the end of: "},
       {"select a fro t", "Error parsing KSQL query; expected 'from'; found 't' at character 14: select a fro [t]"},
       {"select a", "Error parsing KSQL query; expected 'from'; found '' at the end of: select a"},
       {"select a, from t",
@@ -109,7 +108,8 @@ TEST_F(KSQLQueryTest, NamesThePlaceOfAMistake) {
        "KSQL knows functions only behind SELECT (AS gives their results a name) at character 29: select a from t order "
        "by sum[(]b)"},
       {"select a from t where b = ",
-       "Error parsing KSQL query; expected a column or value; found '' at the end of: select a from t where b = "},
+       "Error parsing KSQL query; expected a column, a number or a text in single quotes; found '' at the end of: "
+       "select a from t where b = "},
       {"select a from t where b in (1, 2)",
        "Error parsing KSQL query; expected a comparison (=, !=, <, <=, >, >= or 'is null'); found 'in' at character "
        "25: "
@@ -124,9 +124,11 @@ TEST_F(KSQLQueryTest, NamesThePlaceOfAMistake) {
        "KSQL: The only supported syntaxes for JOIN ... ON clauses are 'x = y' or 'x = y and E' where E is conditional "
        "expression at character 29: select a from t x join u on [x].a > u.b where a_rather_long_name_of_a_c"},
       {"select a from t limit 0",
-       "Invalid LIMIT; start of range must be > 0 at character 23: select a from t limit [0]"},
+       "Invalid LIMIT; start of range must be > 0 (the first row has the number 1) at character 23: select a from t "
+       "limit [0]"},
       {"create table t (a varchar(20))",
-       "Unsupported field type in CREATE TABLE field list: 'varchar' at character 19: "
+       "Unsupported field type in CREATE TABLE field list: 'varchar' (write int, int8, int16, int64, float or set; for "
+       "texts write CREATE TABLE ... SELECT) at character 19: "
        "create table t (a [varchar](20))"},
       {"create table t",
        "Error parsing KSQL query; expected the columns of the table; found '' at the end of: create table t"},

@@ -100,7 +100,7 @@ void KSQLParser::ReadStatement() {
   } else if (Take("show")) {
     ReadShowTables();
   } else {
-    Raise("Unknown KSQL query type: " + Next().Shown());
+    Raise("Unknown KSQL query type: " + Next().Shown() + " (write SELECT, CREATE, INSERT, DELETE, DROP or SHOW)");
   }
   Take(";");
   if (Next().kind != Kind::End) Raise("Unexpected text at end of KSQL query: '" + Next().Shown() + "'");
@@ -159,7 +159,8 @@ void KSQLParser::ReadCreateColumn() {
       std::find_if(std::begin(columnTypes), std::end(columnTypes), [&](auto& entry) { return entry.text == type; });
   if (found == std::end(columnTypes)) {
     position = typePosition;
-    Raise("Unsupported field type in CREATE TABLE field list: '" + type + "'");
+    Raise("Unsupported field type in CREATE TABLE field list: '" + type +
+          "' (write int, int8, int16, int64, float or set; for texts write CREATE TABLE ... SELECT)");
   }
   column.columnType = found->columnType;
   query.createColumns.push_back(column);
@@ -330,7 +331,7 @@ void KSQLParser::ReadOrderBy() {
 }
 
 void KSQLParser::ReadLimit() {
-  if (Next().text == "0") Raise("Invalid LIMIT; start of range must be > 0");
+  if (Next().text == "0") Raise("Invalid LIMIT; start of range must be > 0 (the first row has the number 1)");
   query.limitNumRows = ReadNumber<uint64_t>();
   if (Take("offset")) {
     query.limitFirstRow = ReadNumber<uint64_t>();
@@ -402,8 +403,10 @@ KSQLOperand KSQLParser::ReadOperand() {
     operand.kind = token.kind == Kind::Number ? KSQLOperand::Kind::Number : KSQLOperand::Kind::Text;
     operand.constant = token.text;
     position++;
+  } else if (token.Is("null")) {
+    Raise("KSQL compares nothing with NULL (write IS NULL or IS NOT NULL)");
   } else {
-    RaiseExpected("a column or value");
+    RaiseExpected("a column, a number or a text in single quotes");
   }
   return operand;
 }
