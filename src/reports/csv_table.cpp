@@ -7,7 +7,9 @@
 #include <string>
 #include <type_traits>
 
+#include "database/database.h"
 #include "reports/report_fields.h"
+#include "reports/report_query.h"
 
 namespace {
 
@@ -106,4 +108,13 @@ void WriteCsvTable(ReportFields& fields, ElementAnswer& answer, CsvFormat format
     }
   });
   write(csv.text);
+}
+
+void WriteReportAsCsv(RunContext& ctx, ConfigNode* report, CsvFormat format,
+                      const std::function<void(std::string_view)>& write) {
+  ReportQuery query(GetCurrentDatabase(ctx), report, GetCurrentView(ctx), ReportQuery::ElementsAlone);
+  for (const ReportQuery::Element& element : query.GetElements()) {
+    if (&element != &query.GetElements().front()) write("\n");
+    WriteCsvTable(query.GetFields(), *element.answer, format, write);
+  }
 }

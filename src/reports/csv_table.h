@@ -5,7 +5,9 @@
 
 #include "reports/element_answer.h"
 
+class ConfigNode;
 class ReportFields;
+class RunContext;
 
 struct CsvFormat {
   // Spreadsheets run a text that begins like a formula; an apostrophe in front of it keeps it a text.
@@ -16,3 +18,6 @@ struct CsvFormat {
 // without dividers.
 void WriteCsvTable(ReportFields& fields, ElementAnswer& answer, CsvFormat format,
                    const std::function<void(std::string_view)>& write);
+// The same for all tables of a report, or for one of its elements, with the numbers of the database in use.
+void WriteReportAsCsv(RunContext& ctx, ConfigNode* report, CsvFormat format,
+                      const std::function<void(std::string_view)>& write);

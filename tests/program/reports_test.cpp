@@ -411,11 +411,24 @@ TEST_F(ReportsTest, SavedPagesNeedNoServer) {
     const std::string page = ReadFile(file);
     EXPECT_THAT(page, testing::EndsWith("</html>\n"));
     for (const char* part : {"<script", "<form", "<input", "=\"?"}) EXPECT_THAT(page, Not(HasSubstr(part))) << file;
-    const std::regex reference("(?:href|src|srcset)=\"([^\"]*)\"");
+    const std::regex reference("(?:href|src|srcset)=\"([^\"?]*)[^\"]*\"");
     for (std::sregex_iterator i(page.begin(), page.end(), reference), end; i != end; ++i)
       EXPECT_TRUE(files.count("out/" + (*i)[1].str())) << file << ": " << (*i)[1];
   }
   EXPECT_THAT(ReadFile("out/hostname.html"), HasSubstr("<p class=\"quiet\">37 more</p>"));
+  // The next night new pictures take the place of the old ones, which browsers may have kept.
+  const auto findPicture = [&] {
+    const std::string page = ReadFile("out/overview.html");
+    return page.substr(page.find("overview_1.png"), 47);
+  };
+  const std::string picture = findPicture();
+  Output({"-p", "web", "-a", "generate_all_report_files", "-od", logAnalysisInfo + "out", "-command_line.ending_row",
+          "3", "-f", "hostname within '10.0.0.7'"});
+  EXPECT_NE(findPicture(), picture);
+  for (const std::string& file : Files()) EXPECT_TRUE(!file.starts_with("out/") || files.count(file)) << file;
+  Output({"-p", "web", "-a", "generate_all_report_files", "-od", logAnalysisInfo + "out", "-command_line.ending_row",
+          "3"});
+  EXPECT_EQ(findPicture(), picture);
   // A report with a filter of its own counts by it, alone and among others.
   size_t errors = 0;
   for (const std::string& line : Split(ReadFile("access.log"), '\n')) errors += line.find("\" 404 ") != line.npos;
