@@ -599,6 +599,17 @@ TEST_F(ReportsTest, EntriesWithoutReferrerAreOneRow) {
   }
 }
 
+TEST_F(ReportsTest, SystemsWithoutAVersionAreToldFromThoseWithOne) {
+  std::string log;
+  for (const char* system : {"Android 14", "Android", "X11; Linux x86_64"}) {
+    log += "10.0.0.1 - - [02/Jan/2024:10:00:00 +0000] \"GET /a HTTP/1.1\" 200 5 \"-\" \"Mozilla/5.0 (" +
+           std::string(system) + "; rv:121.0) Gecko/20100101 Firefox/121.0\"\n";
+  }
+  Build(log);
+  EXPECT_THAT(Ask("operating_system", ""),
+              AllOf(HasSubstr("Android 1 "), HasSubstr("Android (version not given) 1 "), HasSubstr("Linux 1 ")));
+}
+
 // An average without a denominator is that of the entries, and a count is how many there are, whatever the field holds.
 TEST_F(ReportsTest, CountsAndAveragesOfEntries) {
   WriteFile("rates.csv",
