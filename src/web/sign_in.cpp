@@ -114,6 +114,7 @@ bool Authenticate(RunContext& ctx, bool isUse) {
   SetNodeInt(state.volatileNode, "sign_in_wait", 0);
   SetNodeBool(state.volatileNode, "sign_in_form_unknown", false);
   const std::string username(GetField(ctx, "cgionly_authusername"));
+  SetNodeString(state.volatileNode, "typed_username", username);
   const PageRequest& request = *ctx.State<WebState>().request;
   if (IsTrustedHost(ctx)) {
     state.userNode = MakeTrustedAdministrator(ctx);

@@ -219,6 +219,16 @@ TEST_F(RolesTest, ForeignSitesSignNobodyIn) {
   EXPECT_EQ(victim.Post("/", form, false).status, 303) << "with the form that he has got now";
 }
 
+// A browser that gets a file would go on showing the form for signing in.
+TEST_F(RolesTest, WhoSignsInForADownloadIsLedToTheReport) {
+  Browser visitor(server.port);
+  const std::string download = "/?dp=report&p=shop&r=page&as=csv", name = "cgionly_authusername=guest";
+  visitor.Get(download);
+  EXPECT_THAT(visitor.Post(download, name + "&cgionly_authpassword=no", false).body, HasSubstr("value=\"guest\""));
+  EXPECT_THAT(visitor.Post(download, name + "&cgionly_authpassword=pw", false).Header("Location"),
+              testing::EndsWith("&r=page"));
+}
+
 // Two administrators have the form of one user open.
 TEST_F(RolesTest, UsersKeepWhatOthersHaveChanged) {
   const std::string form = "username=office&role=role_2&seen_role=role_2&seen_profile=mail&seen_profile=shop";
