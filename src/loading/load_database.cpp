@@ -65,6 +65,16 @@ uint64_t CountForeignLines(Profile& profile, const LineCounts& counts) {
   throw Error("$lang_messages.ERROR_NO_LINE_GIVES_ENTRY");
 }
 
+// A log that was read once may be damaged since then, or packed in another form. Its entries must not get lost.
+void CheckLosesNoEntries(Profile& profile, const LineCounts& counts) {
+  const uint64_t before = SQLDatabase::ReadExtent(profile).numRows;
+  if (counts.accepted >= before) return;
+  const std::string reasons = TakeMissingLogData(profile.GetContext());
+  if (reasons.empty()) return;
+  throw Error("$lang_messages.ERROR_BUILD_LOSES_ENTRIES",
+              {std::to_string(before), std::to_string(counts.accepted), reasons});
+}
+
 void LoadLogData(Profile& profile, const ReadMode mode) {
   RunContext& ctx = profile.GetContext();
   DefineLoadingSteps(profile, GetReadingSteps(profile));
@@ -79,6 +89,7 @@ void LoadLogData(Profile& profile, const ReadMode mode) {
     foreignLines = goesOn ? 0 : CountForeignLines(profile, counts);
     const bool hasNoEntry = counts.accepted == 0 && counts.CountUnreadable() > 0;
     if (modeOfRound == ReadMode::All && !goesOn && (hasNoEntry || foreignLines > 0)) RaiseNoEntry(ctx, counts);
+    if (modeOfRound == ReadMode::All && !goesOn) CheckLosesNoEntries(profile, counts);
     // Foreign lines do not count as read: a mended profile gets them.
     const bool hasNews = foreignLines == 0 && HasNews(modeOfRound, round, goesOn);
     if (hasNews) loader.Finish();

@@ -44,6 +44,9 @@ TEST_F(LocalFilesTest, FindsFilesByNameAndPattern) {
   EXPECT_EQ(Find("access*.log"), "access.log access1.log ");
   EXPECT_EQ(Find("access[0-9].log", {"pattern_is_regular_expression"}), "access1.log ");
   EXPECT_EQ(Find("access*", {"process_subdirectories"}), "access.log access1.log old/access.log old/older/access9 ");
+  EXPECT_EQ(Find("?ld/*/access?"), "old/older/access9 ");
+  EXPECT_EQ(Find("*/access.log"), "old/access.log ");
+  EXPECT_EQ(Find("[o]l?/access.log"), "") << "only * and ? stand for others";
   EXPECT_EQ(Find("*.log", {"pattern_is_regular_expression"}), "access.log access1.log xaccess.log ");
   EXPECT_EQ(Find("none/*").find("$lang_messages.ERROR_READ_DIR_CONTENTS"), 0U);
 }
