@@ -1,5 +1,8 @@
 // The actions that build, update and query the database of a profile.
 
+#include <algorithm>
+#include <cctype>
+
 #include "app/actions.h"
 #include "app/database_operation.h"
 #include "app/talkback.h"
@@ -8,6 +11,7 @@
 #include "config/config_node.h"
 #include "config/messages.h"
 #include "config/node_access.h"
+#include "config/options.h"
 #include "config/process_state.h"
 #include "database/database.h"
 #include "database/main_table.h"
@@ -19,6 +23,7 @@
 #include "engine/sql/ksql_query.h"
 #include "loading/load_database.h"
 #include "reports/data_removal.h"
+#include "reports/filter_description.h"
 #include "reports/report_view.h"
 #include "tasks/task_progress.h"
 #include "tasks/task_state.h"
@@ -51,6 +56,15 @@ void UpdateDatabaseAction(RunContext& ctx) {
   WriteDatabase(ctx, true);
 }
 
+// Without a filter all entries go. An empty one is that of a script whose variable is not set.
+ReportView GetRemovalView(RunContext& ctx) {
+  ReportView view = GetCurrentView(ctx);
+  view.names = ItemNames::Existing;  // with a typing error "not (...)" would mean everything
+  const bool isEmpty = std::ranges::none_of(view.filters, [](unsigned char c) { return isalnum(c); });
+  if (isEmpty && IsOptionGiven(ctx, "command_line.filters")) throw Error("$lang_messages.ERROR_EMPTY_FILTER");
+  return view;
+}
+
 void RemoveDatabaseDataAction(RunContext& ctx) {
   Profile& profile = GetCurrentProfile(ctx);
   RunOnDatabase(profile, [&] {
@@ -60,8 +74,7 @@ void RemoveDatabaseDataAction(RunContext& ctx) {
     DefineProgressSteps(ctx, steps);
 
     auto database = std::make_unique<SQLDatabase>(profile, DatabaseFiles::ReadWrite);
-    ReportView view = GetCurrentView(ctx);
-    view.names = ItemNames::Existing;  // with a typing error "not (...)" would mean everything
+    const ReportView view = GetRemovalView(ctx);
     StartProgressStep(ctx, removalStep, 1);
     const uint64_t removed = RemoveDatabaseData(*database, view);
     if (removed > 0) {
@@ -74,8 +87,10 @@ void RemoveDatabaseDataAction(RunContext& ctx) {
       database = std::make_unique<SQLDatabase>(profile, DatabaseFiles::ReadWrite);
     }
     UpdateAllTables(*database);
+    // The result is kept, and the filter may name a visitor who was to be forgotten.
+    const std::string fields = ListFilteredFields(profile, MakeFilter(profile, view, {}));
     PrintResult(ctx, GetMessageText(ctx, "$lang_admin.log.remove_database_data_description",
-                                    {view.filters.empty() ? "true" : view.filters, std::to_string(removed)}));
+                                    {fields.empty() ? "-" : fields, std::to_string(removed)}));
   });
 }
 

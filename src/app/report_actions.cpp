@@ -84,7 +84,7 @@ void SendWaitingMailAction(RunContext& ctx) {
 
 const ActionFamily reportActions({
     {"export_csv_table", "ect evt export_view_table", ExportCsvTableAction, DatabaseChange::None, true},
-    {"send_report_by_email", "srbe svbe", SendReportByEmailAction, DatabaseChange::None, true},
+    {"send_report_by_email", "srbe svbe send_view_by_email", SendReportByEmailAction, DatabaseChange::None, true},
     {sendingOfWaitingMail, "", SendWaitingMailAction},
     {"generate_report_files", "grf", GenerateReportFilesAction, DatabaseChange::None, true},
     {"generate_all_report_files", "garf ghf generatehtmlfiles generate_html_files", GenerateAllReportFilesAction,

@@ -40,11 +40,6 @@ class KeptMappings {
     if (found == mappings.end() || found->second.size() < neededLength) return {};
     return mappings.extract(found).mapped();
   }
-  void Clear() {
-    std::lock_guard lock(mutex);
-    for (const auto& [file, mapping] : mappings) munmap(mapping.data(), mapping.size());
-    mappings.clear();
-  }
 
  private:
   std::atomic<bool> isOn = false;
@@ -58,10 +53,6 @@ KeptMappings keptMappings;
 
 void MappedFile::KeepMappings() {
   keptMappings.Start();
-}
-
-void MappedFile::GiveBackMappings() {
-  keptMappings.Clear();
 }
 
 // Built on the constructor that cannot fail, so that the destructor cleans up after an error.

@@ -44,9 +44,8 @@ class MappedFile {
   // Takes notice of what others have written behind the end.
   void FollowGrowth();
 
-  // From now on the mapping of a file that was read stays for the next object that reads it, until they are given back.
+  // From now on the mapping of a file that was read stays for the next object that reads it, until the process ends.
   static void KeepMappings();
-  static void GiveBackMappings();
 
  private:
   MappedFile(Access access, const sstring& path) : path(path), access(access) {}

@@ -17,6 +17,7 @@
 #include "base/debug_output.h"
 #include "base/descriptor.h"
 #include "base/errors.h"
+#include "base/memory_share.h"
 #include "base/secrets.h"
 #include "base/system_facts.h"
 
@@ -127,6 +128,7 @@ int Spawn(const sstring& program, std::vector<sstring> arguments, pid_t& pid, co
   for (const int stream : {STDOUT_FILENO, STDERR_FILENO}) {
     if (options.isSilent) posix_spawn_file_actions_addopen(&files, stream, "/dev/null", O_WRONLY, 0);
   }
+  const OrdinaryShare share;
   int error = posix_spawnp(&pid, program.c_str(), &files, &attributes, argv.data(), environment.data());
   posix_spawn_file_actions_destroy(&files);
   posix_spawnattr_destroy(&attributes);

@@ -224,12 +224,14 @@ Regexp CompileRegexp(std::string_view pattern, bool ignoreCase, CodePlace where)
 }
 
 std::string WildcardToRegexp(std::string_view wildcard, bool anchored) {
+  // A letter of UTF-8 is taken as a whole, any other byte for itself.
+  constexpr const char* anyLetter = "(?>[\xC0-\xFF][\x80-\xBF]{1,3}|.)";
   std::string expression = anchored ? "^" : "";
   for (char c : wildcard) {
     if (c == '*') {
       expression += ".*";
     } else if (c == '?') {
-      expression += '.';
+      expression += anyLetter;
     } else {
       if (std::string_view("+.[]{}()$^|\\").find(c) != std::string_view::npos) expression += '\\';
       expression += c;

@@ -61,5 +61,5 @@ class Regexp {
 // Raises "$lang_messages.ERROR_COMPILING_REGEXP" with the pattern when it is no regular expression.
 Regexp CompileRegexp(std::string_view pattern, bool ignoreCase = false,
                      CodePlace where = CodePlace::Here());
-// The expression for a wildcard pattern: "*" is any text, "?" any one byte. Anchored, it must match the whole text.
+// The expression for a wildcard pattern: "*" is any text, "?" any one letter. Anchored, it must match the whole text.
 std::string WildcardToRegexp(std::string_view wildcard, bool anchored);

@@ -5,9 +5,8 @@
 
 // Texts of the program, which may hold any bytes:
 // - std::string owns its text. What a function returns so belongs to the caller.
-// - std::string_view is somebody else's. A parameter is read during the call and not kept. As a result it lives as long
-// as
-//   the header of the function says, mostly as long as the object that was asked.
+// - std::string_view is somebody else's. A parameter is read during the call and not kept. A result lives as long as
+//   the header of its function says, mostly as long as the object that was asked.
 // - const char* ends at a NUL: for words that the program spells out, and for what the system wants so.
 using sstring = std::string;  // an older name
 

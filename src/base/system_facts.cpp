@@ -14,6 +14,9 @@
 #include <cstring>
 #include <ctime>
 #include <fstream>
+#include <optional>
+#include <string_view>
+#include <vector>
 
 uint64_t GetUsedMemoryBytes() {
   uint64_t total = 0, resident = 0;
@@ -24,18 +27,29 @@ uint64_t GetUsedMemoryBytes() {
   return resident * static_cast<uint64_t>(sysconf(_SC_PAGESIZE));
 }
 
-// The limit that a file of the system's control groups names; "max", or no file, is none.
-static uint64_t ReadMemoryLimit(const std::string& path) {
-  uint64_t limit = UINT64_MAX;
-  if (FILE* file = fopen(path.c_str(), "re")) {
-    if (fscanf(file, "%" SCNu64, &limit) != 1) limit = UINT64_MAX;
-    fclose(file);
+// A number that a file of the system tells, alone or behind a word at the beginning of a line; nothing for "max".
+static std::optional<uint64_t> ReadNumber(const std::string& path, std::string_view word = "") {
+  std::ifstream file(path);
+  for (std::string line; std::getline(file, line);) {
+    uint64_t number = 0;
+    if (line.starts_with(word) && sscanf(line.c_str() + word.size(), "%" SCNu64, &number) == 1) return number;
   }
-  return limit;
+  return std::nullopt;
 }
 
-uint64_t GetMemorySize() {
-  uint64_t size = static_cast<uint64_t>(sysconf(_SC_PHYS_PAGES)) * static_cast<uint64_t>(sysconf(_SC_PAGESIZE));
+namespace {
+
+// Processes that share a limit of memory, such as those of a container.
+struct MemoryGroup {
+  uint64_t limit;
+  uint64_t used;
+};
+
+}  // namespace
+
+// Those that this process belongs to.
+static std::vector<MemoryGroup> FindMemoryGroups() {
+  std::vector<MemoryGroup> found;
   // Each line is "number:controllers:/path of the group". In a container the files at the top are those of its group.
   std::ifstream groups("/proc/self/cgroup");
   for (std::string line; std::getline(groups, line);) {
@@ -44,20 +58,29 @@ uint64_t GetMemorySize() {
     const bool isOlderKind = line.find(":memory:") != line.npos;
     if (!isOlderKind && !line.starts_with("0::")) continue;
     const std::string top = isOlderKind ? "/sys/fs/cgroup/memory" : "/sys/fs/cgroup";
-    const char* const file = isOlderKind ? "/memory.limit_in_bytes" : "/memory.max";
-    size = std::min({size, ReadMemoryLimit(top + file), ReadMemoryLimit(top + line.substr(path) + file)});
+    for (const std::string& group : {top, top + line.substr(path)}) {
+      const auto limit = ReadNumber(group + (isOlderKind ? "/memory.limit_in_bytes" : "/memory.max"));
+      if (!limit) continue;
+      // Files that were read long ago count as used, but make room for anything else.
+      const auto used = ReadNumber(group + (isOlderKind ? "/memory.usage_in_bytes" : "/memory.current"));
+      const auto files = ReadNumber(group + "/memory.stat", isOlderKind ? "total_inactive_file " : "inactive_file ");
+      found.push_back({*limit, used.value_or(0) - std::min(used.value_or(0), files.value_or(0))});
+    }
   }
+  return found;
+}
+
+uint64_t GetMemorySize() {
+  uint64_t size = static_cast<uint64_t>(sysconf(_SC_PHYS_PAGES)) * static_cast<uint64_t>(sysconf(_SC_PAGESIZE));
+  for (const MemoryGroup& group : FindMemoryGroups()) size = std::min(size, group.limit);
   return size;
 }
 
 bool IsMemoryShort() {
-  uint64_t total = 0, available = 0;
-  if (FILE* file = fopen("/proc/meminfo", "re")) {
-    constexpr auto lines = "MemTotal: %" SCNu64 " kB MemFree: %*u kB MemAvailable: %" SCNu64;
-    if (fscanf(file, lines, &total, &available) != 2) total = 0;
-    fclose(file);
-  }
-  return available < total / 4;
+  const uint64_t total = ReadNumber("/proc/meminfo", "MemTotal:").value_or(0);
+  if (ReadNumber("/proc/meminfo", "MemAvailable:").value_or(total) < total / 4) return true;
+  return std::ranges::any_of(FindMemoryGroups(),
+                             [](const MemoryGroup& group) { return group.used > group.limit / 4 * 3; });
 }
 
 unsigned GetProcessorCount() {

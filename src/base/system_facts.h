@@ -8,7 +8,7 @@
 // Facts about the machine, the process and its user.
 uint64_t GetUsedMemoryBytes();  // of this process
 uint64_t GetMemorySize();       // that of the machine, or less where the process is in a container with a limit
-bool IsMemoryShort();           // whether programs can get less than a quarter of the machine's memory
+bool IsMemoryShort();           // whether programs can get less than a quarter of that
 unsigned GetProcessorCount();   // those that the process may use
 // Lets the process open as many files at once as the system allows it, and returns how many that are.
 size_t RaiseOpenFileLimit();

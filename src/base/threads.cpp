@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "base/errors.h"
+#include "base/memory_share.h"
 #include "base/system_facts.h"
 
 static bool areThreadsOn = false;
@@ -16,11 +17,11 @@ void EnableThreads(bool areOn) {
 }
 
 bool AreThreadsOn() {
-  return areThreadsOn;
+  return areThreadsOn && !IsMemoryLimited();
 }
 
 std::thread StartThread(std::function<void()> body) {
-  if (!areThreadsOn) return {};
+  if (!AreThreadsOn()) return {};
   try {
     return std::thread(std::move(body));
   } catch (const std::system_error&) {
@@ -29,7 +30,7 @@ std::thread StartThread(std::function<void()> body) {
 }
 
 size_t GetThreadCount() {
-  return areThreadsOn ? std::max<size_t>(GetProcessorCount() / processesAtWork, 1) : 1;
+  return AreThreadsOn() ? std::max<size_t>(GetProcessorCount() / processesAtWork, 1) : 1;
 }
 
 void ShareProcessors(size_t processes) {

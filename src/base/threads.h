@@ -4,7 +4,8 @@
 #include <functional>
 #include <thread>
 
-// Every thread of the program is started here. Threads are off until the run turns out to need them.
+// Every thread of the program is started here. Threads are off until the run turns out to need them, and while the
+// memory of the process is limited: each counts there with its whole stack.
 void EnableThreads(bool areOn = true);
 bool AreThreadsOn();
 

@@ -114,6 +114,7 @@ void DatabaseFieldDef::Load(Profile& itsProfile) {
   type = ReadType(node);
   aggregation = ReadAggregation(node, name, type);
   logFieldName = OptionText(node, "log_field", name.c_str());
+  onlyWith = type == DatabaseFieldType::Unique ? OptionText(node, "only_with") : "";
 
   suppressTop = OptionInt(node, "suppress_top", 0);
   suppressBottom = OptionInt(node, "suppress_bottom", 2);

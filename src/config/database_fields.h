@@ -54,6 +54,8 @@ class DatabaseFieldDef {
   // True for a field that has a 1 where the log tells a value, and else 0: an average is divided by it.
   bool CountsValues() const { return countsValues; }
   bool HasDecimalComma() const { return decimalComma; }  // in the log
+  // Of a "unique" field: the number without which an entry does not count, such as the page views; "" for none.
+  const char* GetOnlyWith() const { return onlyWith.c_str(); }
 
  private:
   ConfigNode* node;
@@ -61,6 +63,7 @@ class DatabaseFieldDef {
   sstring name;
   mutable sstring sqlColumnName;  // empty until asked for
   sstring logFieldName;
+  sstring onlyWith;
   DatabaseFieldType type = DatabaseFieldType::String;
   Aggregation aggregation = Aggregation::None;
   int suppressTop = 0;

@@ -218,8 +218,8 @@ void DatabaseInfo::LoadConfigSnapshot() {
     NoteNewSubnodes(GetOrCreate(current, group), GetOrCreate(snapshot.get(), group), parts, names);
   };
   FollowLogFieldNames(snapshot.get(), current);
-  // With another format, numbers may have another unit.
-  noteNew(databaseFields, {"type", "display_format_type"}, fieldsOfNextBuild);
+  // With another format, numbers may have another unit; with another condition, visitors are others.
+  noteNew(databaseFields, {"type", "display_format_type", "only_with"}, fieldsOfNextBuild);
   noteNew(crossReferenceGroups, {"fields"}, groupsOfNextBuild);
   // Log filters may name fields that are newer than the database: these stay.
   bool changes = TakeSubnodes(GetOrCreate(current, logFields), GetOrCreate(snapshot.get(), logFields));

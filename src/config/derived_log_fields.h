@@ -11,7 +11,7 @@ struct DerivedLogField {
   int LogFieldNumbers::*number;
   int LogFieldNumbers::*source;
   const char* dividers = nullptr;  // given for hierarchical fields
-  bool isStored = true;            // new profiles have a database field for it
+  bool isStored = true;            // where a log names its fields itself, the database gets one for this, too
 };
 
 std::span<const DerivedLogField> GetDerivedLogFields();

@@ -323,6 +323,10 @@ void ConfigNodeParseCommandLine(RunContext& ctx, std::vector<std::string> words)
   WithErrorNote([&] { return DescribeWords(words); }, [&] { SetOptions(ctx, words); });
 }
 
+bool IsOptionGiven(RunContext& ctx, const std::string& path) {
+  return ctx.State<ConfigState>().runOptions.Has(path);
+}
+
 void ConfigNodeParseCommandLine(RunContext& ctx, std::string_view text, const sstring& sourceName) {
   std::vector<std::string> words;
   for (CfgTokenizer tokenizer(text, sourceName); tokenizer.Next();) words.emplace_back(tokenizer.Token());

@@ -22,6 +22,9 @@ void ConfigNodeParseCommandLine(RunContext& ctx, std::string_view text, const ss
 // them. "profile" chooses the profile of the run, and "action" makes the parameters of that action known as options.
 void SetOption(RunContext& ctx, const std::string& name, const std::string& value);
 
+// Whether this run was given the option with this path, also with an empty value.
+bool IsOptionGiven(RunContext& ctx, const std::string& path);
+
 // The action of this name or one of its shortcuts, which blanks separate, among those that are data (the group
 // "actions"), or null.
 ConfigNode* FindConfiguredAction(RunContext& ctx, std::string_view name);

@@ -19,6 +19,7 @@ class RunOptions {
   };
   // What a file gets in place of the node; null when that is the node itself.
   const std::string* FindStoredText(ConfigNode* node) const;
+  bool Has(const std::string& path) const { return options.contains(path); }
   bool IsEmpty() const { return options.empty(); }
   bool AreIn(ConfigNode* group) const;
 

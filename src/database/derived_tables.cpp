@@ -217,12 +217,14 @@ void ForgetAllTables(SQLDatabase& database) {
 
 void ChangeRowNumbers(SQLDatabase& database, const std::function<void()>& change) {
   const FileLock lock = LockDerivedTables(database.GetProfile());
-  RemoveMarks(database, {sessionMarkName, xrefMarks});
+  RemoveMarks(database, {sessionMarkName});
   // The change may need their room: who removes entries often does so because the disk is full.
   const DatabaseFiles& files = database.GetFiles();
   DeleteDirectoryTree(GetTableDirectory(files, "sessions"));
-  for (size_t i = 0; i < GetXrefGroupCount(database.GetProfile()); i++)
-    DeleteXrefTable(files, GetXrefTable(database, GetXrefGroup(database.GetProfile(), i)));
+  for (const std::string& mark : ListDirectory(files.GetDirectory() + xrefMarks)) {
+    const XrefGroup group{.id = mark.substr(0, mark.rfind('.'))};  // which the profile may have no more
+    DeleteXrefTable(files, GetXrefTable(database, group));
+  }
   change();
 }
 

@@ -2,8 +2,15 @@
 
 #include <algorithm>
 
+#include "base/errors.h"
 #include "engine/tables/table_cells.h"
 #include "loading/entry_plan.h"
+
+static bool HasSome(const char* row, const TableColumn& number) {
+  if (number.type != tct_float) return ReadIntCell(row, number) > 0;
+  const double value = ReadCell<double>(row, number);
+  return value > 0 && value != nullFloat;
+}
 
 RowWriter::RowWriter(SQLDatabase& itsDatabase)
     : database(itsDatabase),
@@ -25,6 +32,22 @@ RowWriter::RowWriter(SQLDatabase& itsDatabase)
     isWhole &= columnOfField[field] || fields.IsSessionField(static_cast<int>(field));
   }
   if (!isWhole) table->RaiseDamaged();
+  FindCountedItems();
+}
+
+void RowWriter::FindCountedItems() {
+  const DatabaseFieldSet& fields = database.GetFields();
+  for (size_t field = 0; field < columnOfField.size(); field++) {
+    const std::string_view name = fields.GetField(field).GetOnlyWith();
+    if (name.empty() || !columnOfField[field]) continue;
+    const int number = fields.FindField(name);
+    const TableColumn* column = number == -1 ? nullptr : columnOfField[number];
+    if (!column || column->type == tct_database_itemnum) {
+      throw Error("$lang_messages.ERROR_UNKNOWN_ONLY_WITH",
+                  {fields.GetField(field).GetName(), name, database.GetProfile().GetName()});
+    }
+    countedItems.push_back({columnOfField[field], column});
+  }
 }
 
 void RowWriter::UsePlan(Packer& packer, std::shared_ptr<const EntryPlan> plan) {
@@ -54,6 +77,10 @@ void RowWriter::NumberNewItems(const EntryBlock& block, Packer& packer) {
         items.push_back(items[items.size() - before]);
         continue;
       }
+      if (newItems[i].empty()) {  // a subprofile has no value there
+        items.push_back(0);
+        continue;
+      }
       if (i + ahead < newItems.Size()) tables[place]->Prefetch(newItems[i + ahead]);
       const uint32_t known = tables[place]->GetNumFromItem(newItems[i], false);
       items.push_back(known != 0 ? known : database.AddItem(fields[place], newItems[i]));
@@ -73,6 +100,9 @@ void RowWriter::FillRow(char* row, const Packer& packer, const uint32_t* texts,
     } else {
       WriteIntCell(row, *column, numbers++->integer);
     }
+  }
+  for (const auto& [item, number] : countedItems) {
+    if (!HasSome(row, *number)) WriteCell<uint32_t>(row, *item, 0);
   }
 }
 

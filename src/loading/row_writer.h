@@ -31,6 +31,12 @@ class RowWriter {
     std::vector<const TableColumn*> numberColumns;
   };
 
+  // An item that counts only in entries which have some of the number: visitors are those who view a page.
+  struct CountedItem {
+    const TableColumn *item, *number;
+  };
+
+  void FindCountedItems();
   void UsePlan(Packer& packer, std::shared_ptr<const EntryPlan> plan);
   void NumberNewItems(const EntryBlock& block, Packer& packer);
   void FillRow(char* row, const Packer& packer, const uint32_t* texts, const EntryBlock::Number* numbers) const;
@@ -43,4 +49,5 @@ class RowWriter {
   const TableColumn* loadOrder = nullptr;
   const TableColumn* dateTime = nullptr;          // null without date and time
   std::vector<const TableColumn*> columnOfField;  // by database field
+  std::vector<CountedItem> countedItems;
 };

@@ -274,6 +274,7 @@ Session ChosenSessions::Read(rownum_t firstRow) const {
 
 std::shared_ptr<const std::vector<bool>> FindSessionRows(SQLDatabase& database, ReportFields& fields,
                                                          const FilterCondition& condition) {
+  if (!fields.fields.AreSessionsPossible()) throw PlainError("This database has no sessions to filter by");
   const int pageField = fields.fields.Numbers().sessionPage;
   ItemSet pages(0);
   if (condition.kind == FilterCondition::Kind::SessionContains && pageField != -1) {

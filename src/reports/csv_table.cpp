@@ -2,6 +2,8 @@
 
 #include <charconv>
 #include <cmath>
+#include <cstdio>
+#include <cstdlib>
 #include <string>
 #include <type_traits>
 
@@ -48,6 +50,12 @@ class CsvText {
     text.append(digits, end);
   }
   void AddAverage(double number) { AddNumber(std::round(number * 100) / 100); }
+  // Without the last digits of a sum, in which decimals such as 0.1 leave a trace.
+  void AddSum(double number) {
+    char digits[40];
+    snprintf(digits, sizeof digits, "%.15g", number);
+    AddNumber(strtod(digits, nullptr));
+  }
   void EndLine() {
     text += '\n';
     isFirst = true;
@@ -84,7 +92,7 @@ void WriteCsvTable(ReportFields& fields, ElementAnswer& answer, CsvFormat format
       } else if (cell.kind == ReportCell::Float && columns[i].denominator != -1) {
         csv.AddAverage(cell.real);
       } else if (cell.kind == ReportCell::Float) {
-        csv.AddNumber(cell.real);
+        csv.AddSum(cell.real);
       } else if (cell.kind == ReportCell::Int) {
         csv.AddNumber(cell.integer);
       } else {

@@ -79,11 +79,11 @@ double ReadNumber(std::string_view text) {
   return number;
 }
 
-// Days since 1970 of the day that it is here at a time.
-int64_t GetLocalDay(int64_t time) {
+// What the clock shows here at a time, in seconds since 1970: logs have such times.
+int64_t GetTimeByClock(int64_t time) {
   tm parts{};
   localtime_r(&time, &parts);
-  return DateToDays(parts.tm_year + 1900, parts.tm_mon + 1, parts.tm_mday);
+  return time + parts.tm_gmtoff;
 }
 
 std::string GetItemOfDay(int64_t day) {
@@ -115,7 +115,7 @@ FilterCondition Combine(Kind kind, std::vector<FilterCondition> parts) {
 class FilterReader {
  public:
   FilterReader(const DatabaseFieldSet& fields, std::string_view text, int64_t now, ItemNames names)
-      : fields(fields), cursor(text, 0), now(now), names(names) {}
+      : fields(fields), cursor(text, 0), now(GetTimeByClock(now)), names(names) {}
 
   FilterCondition Read() {
     FilterCondition condition = ReadList();
@@ -169,7 +169,7 @@ class FilterReader {
     if (cursor.Take(":")) return ReadShortForm(word, start);
     if (word == "true" || word == "allroots" || word == "nofilters" || word == "incremental") return {};
     if (word == "false") return {.kind = Kind::Nothing};
-    if (word == "yesterday") return MakeWithin(GetDateField(), GetItemOfDay(GetLocalDay(now) - 1));
+    if (word == "yesterday") return MakeWithin(GetDateField(), GetItemOfDay(now / secondsPerDay - 1));
     if (word == "lastmonth") return ReadLastMonth();
     if (word == "session" && TakeWord("contains")) return {.kind = Kind::SessionContains, .text = ReadText()};
     if (word == "session" && TakeWord("start")) return {.kind = Kind::SessionStart, .time = ReadTime()};
@@ -181,10 +181,8 @@ class FilterReader {
   }
 
   FilterCondition ReadLastMonth() const {
-    tm today{};
-    localtime_r(&now, &today);
-    const int64_t first = DateToDays(today.tm_year + 1900, today.tm_mon + 1, 1);
-    return MakeWithin(GetDateField(), FindDateItem(GetItemOfDay(first - 1).substr(3, 8)));
+    const int64_t lastDay = now / secondsPerDay - SecondsToParts(now).day;
+    return MakeWithin(GetDateField(), FindDateItem(GetItemOfDay(lastDay).substr(3, 8)));
   }
 
   // --- Comparisons
@@ -203,6 +201,7 @@ class FilterReader {
   }
 
   FilterCondition ReadComparison(int field) {
+    RequireOfEntries(field);
     if (TakeWord("within")) return ReadItems(field);
     if (TakeWord("matches")) return MakePattern(Kind::Matches, field, ReadText());
     if (TakeWord("matches_regexp")) return MakePattern(Kind::MatchesRegexp, field, ReadText());
@@ -238,6 +237,12 @@ class FilterReader {
     } while (TakeWord("or") && (AtQuote() || (IsDigit(*cursor) && TakeComparedField() < 0)));
     cursor.position = end;
     return Combine(Kind::Any, std::move(items));
+  }
+
+  void RequireOfEntries(int field) const {
+    const DatabaseFieldDef& definition = fields.GetField(field);
+    if (!fields.IsSessionField(field) && definition.GetType() != DatabaseFieldType::Unique) return;
+    throw PlainError(std::string(definition.GetName()) + " is counted by reports: log entries do not have it");
   }
 
   void RequireItems(int field) const {
@@ -277,6 +282,7 @@ class FilterReader {
     if (name.empty() || !cursor.Take(":")) RaiseMalformed(start);
     const int field = fields.FindField(name);
     if (field < 0) RaiseUnknown(name);
+    RequireOfEntries(field);
     const std::string_view value = ReadShortValue();
     if (isItem) return MakeWithin(field, Decode(value));
     if (word != "multifilter") {
@@ -292,7 +298,7 @@ class FilterReader {
     int64_t days = 0;
     std::from_chars(digits.data(), digits.data() + digits.size(), days);
     if (days < 1) throw Error("$lang_messages.ERROR_RECENTDAYS_INVALID");
-    const int64_t today = GetLocalDay(now);
+    const int64_t today = now / secondsPerDay;
     const int64_t first = std::max<int64_t>(today - days + 1, 0);
     return MakeDuring({first * secondsPerDay, (today + 1) * secondsPerDay - 1});
   }
@@ -473,7 +479,7 @@ class FilterReader {
 
   const DatabaseFieldSet& fields;
   TextCursor cursor;
-  const int64_t now;
+  const int64_t now;  // by the clock here
   const ItemNames names;
   int openLists = 0;  // "(" whose ")" is still to come
   int depth = 0;

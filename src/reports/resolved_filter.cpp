@@ -45,7 +45,14 @@ FilterCondition FindItems(ReportFields& fields, int field, Passes passes) {
   return HasItem(field, std::move(found));
 }
 
+// Everything lies within an empty text, which a script may have by mistake.
+void RequireText(const FilterCondition& condition, ReportFields& fields) {
+  if (condition.names != ItemNames::Existing || !condition.text.empty()) return;
+  throw Error("$lang_messages.ERROR_UNKNOWN_ITEM", {"", fields.fields.GetField(condition.field).GetName()});
+}
+
 uint32_t FindNamedItem(const FilterCondition& condition, ReportFields& fields) {
+  RequireText(condition, fields);
   uint32_t item = fields.GetItems(condition.field).Find(condition.text);
   if (item != 0 || condition.names == ItemNames::Stored) return item;
   item = fields.FindTypedItem(condition.field, condition.text);
@@ -58,6 +65,7 @@ uint32_t FindNamedItem(const FilterCondition& condition, ReportFields& fields) {
 }
 
 FilterCondition ResolvePattern(const FilterCondition& condition, ReportFields& fields) {
+  RequireText(condition, fields);
   bool isWildcard = condition.kind == Kind::Matches;
   Regexp expression = CompileRegexp(isWildcard ? WildcardToRegexp(condition.text, true) : condition.text,
                                     !fields.fields.GetField(condition.field).IsCaseSensitive());

@@ -6,6 +6,7 @@
 #include "base/digests.h"
 #include "base/errors.h"
 #include "base/hexadecimal.h"
+#include "base/memory_share.h"
 #include "base/secrets.h"
 #include "config/config_node.h"
 #include "config/language.h"
@@ -184,6 +185,20 @@ void Answer(RunContext& ctx, const PageRequest& request) {
   AnswerOnce(ctx, Find(form, "once"), [&] { ShowPage(ctx, request, form); });
 }
 
+// Whatever a stranger sends, it is he who can put it right: nobody has to look after the server.
+void AnswerWithinLimit(RunContext& ctx, const PageRequest& request) {
+  try {
+    Answer(ctx, request);
+  } catch (const std::bad_alloc&) {
+    if (!IsMemoryLimited()) throw;
+    static_cast<HttpAnswer&>(ctx.State<WebState>().answer) =
+        MakePlainPage(413, GetStatusText(413).substr(4),
+                      "The form is larger than this server takes from somebody who has not signed in. <a href=\"?\" "
+                      "target=\"_blank\">Sign in</a>, then come back here, reload this page and let your browser send "
+                      "the form again.");
+  }
+}
+
 }  // namespace
 
 PageAnswer AnswerPageRequest(const PageRequest& request, SignInGuard& guard) {
@@ -193,7 +208,7 @@ PageAnswer AnswerPageRequest(const PageRequest& request, SignInGuard& guard) {
   web.request = &request;
   web.guard = &guard;
   try {
-    TranslateExceptions([&] { Answer(ctx, request); });
+    TranslateExceptions([&] { AnswerWithinLimit(ctx, request); });
   } catch (const EndOfRun&) {
   } catch (const Error& error) {
     DisplayAlert(ctx, error);

@@ -9,6 +9,7 @@
 #include <iterator>
 #include <string>
 
+#include "base/memory_share.h"
 #include "base/sstring.h"
 #include "config/installation.h"
 #include "config/node_access.h"
@@ -77,6 +78,7 @@ HttpAnswer AnswerFile(RunContext& ctx, const HttpRequest& request) {
 
 HttpAnswer AnswerCgi(RunContext& ctx, const PageRequest& request) {
   if (request.http.Path() != "/") return AnswerFile(ctx, request.http);
+  LimitMemory(GetOwnMemory() + strangersMemory);
   SlowSignInGuard guard(GetNetwork(request.clientAddress));
   return AnswerPageRequest(request, guard);
 }

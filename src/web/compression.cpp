@@ -55,6 +55,10 @@ void CompressPage(const HttpRequest& request, HttpAnswer& answer) {
   if (!AcceptsGzip(request)) return;
   TakeTextOfFile(answer);
   if (answer.body.size() < shortest || answer.body.size() > longest) return;
-  answer.body = Gzip(answer.body);
+  try {
+    answer.body = Gzip(answer.body);
+  } catch (const std::bad_alloc&) {  // then it goes out as it is
+    return;
+  }
   answer.headers += gzipHeaders;
 }

@@ -1,6 +1,5 @@
 #include "web/message_channel.h"
 
-#include <poll.h>
 #include <sys/socket.h>
 
 #include <cerrno>
@@ -116,9 +115,4 @@ std::optional<std::vector<std::string>> MessageChannel::Wait() {
     if (auto message = Take()) return message;
     if (!Receive()) return std::nullopt;
   }
-}
-
-bool MessageChannel::HasInput(std::chrono::milliseconds longest) const {
-  pollfd state = {descriptor.Get(), POLLIN, 0};
-  return !input.empty() || poll(&state, 1, static_cast<int>(longest.count())) != 0;
 }

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <chrono>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -24,8 +23,6 @@ class MessageChannel {
   std::optional<std::vector<std::string>> Take();
   // Waits for a message; none when the other process has gone.
   std::optional<std::vector<std::string>> Wait();
-  // Waits for so long until something arrives.
-  bool HasInput(std::chrono::milliseconds longest) const;
   // The file that came with the last message.
   Descriptor TakeFile() { return std::move(inputFile); }
 

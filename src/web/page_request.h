@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdint>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -35,4 +36,8 @@ struct PageAnswer : HttpAnswer {
 class SignInGuard;
 
 // Makes the page. Nothing of the request stays in the process: each has a node tree of its own. Never raises.
+//
+// Whoever calls it limits the memory of the process to what it has and this. The limit is lifted as soon as it is known
+// who asks.
+constexpr uint64_t strangersMemory = 64 << 20;
 PageAnswer AnswerPageRequest(const PageRequest& request, SignInGuard& guard);

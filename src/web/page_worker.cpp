@@ -9,14 +9,12 @@
 #include "base/debug_output.h"
 #include "base/errors.h"
 #include "base/mapped_file.h"
-#include "base/system_facts.h"
+#include "base/memory_share.h"
 #include "base/threads.h"
 #include "tasks/safe_points.h"
 #include "web/message_channel.h"
 #include "web/page_request.h"
 #include "web/sign_in_guard.h"
-
-using namespace std::chrono_literals;
 
 namespace {
 
@@ -34,24 +32,17 @@ int TakeStandardInput() {
   return descriptor;
 }
 
+// What one stranger leaves behind is no use to the next, who gets as much again: another process takes the place of
+// this one then.
+constexpr uint64_t mostLeftByStrangers = 16 << 20;
+
 // The next page needs much of what this one did. Getting large arrays and the files of a database from the system anew
 // would take half of the time of a large report.
 void KeepMemory() {
-  mallopt(M_ARENA_MAX, 1);  // for all threads: of others malloc_trim would not give back the end
+  mallopt(M_ARENA_MAX, 1);  // for all threads: each further one would keep memory of its own
   mallopt(M_MMAP_MAX, 0);
   mallopt(M_TRIM_THRESHOLD, -1);
   MappedFile::KeepMappings();
-}
-void GiveBackMemory() {
-  malloc_trim(0);
-  MappedFile::GiveBackMappings();
-}
-// Returns when the next page is asked for, or when the memory has been given back: after a while without a page, and at
-// once where others need it.
-void AwaitPageOrGiveBackMemory(const MessageChannel& server) {
-  for (auto waited = 0s; !server.HasInput(10s); waited += 10s) {
-    if (waited >= 5min || IsMemoryShort()) return GiveBackMemory();
-  }
 }
 
 // The server knows what all workers have seen.
@@ -84,20 +75,25 @@ void RunPageWorker() {
   prctl(PR_SET_PDEATHSIG, SIGTERM);
   outputSwitches.isOfPage = true;
 
+  GiveWayToOthers();
   EnableThreads();
   KeepMemory();
   MessageChannel server(TakeStandardInput());
   server.Send({"ready"});
-  constexpr int pagesInARow = 100;  // then the room of files that were deleted meanwhile is free on the disk, too
-  for (int pages = 1; auto message = server.Wait(); pages++) {
+  uint64_t memory = GetOwnMemory(), takenByStrangers = 0;
+  while (auto message = server.Wait()) {
     ServerGuard guard(server);
     const PageRequest request = PageRequest::Unpack(std::move(*message));
     ShareProcessors(request.pagesAtOnce);
+    LimitMemory(memory + strangersMemory);
     PageAnswer answer = AnswerPageRequest(request, guard);
+    const uint64_t grown = GetOwnMemory() - memory;
+    memory += grown;
+    if (IsMemoryLimited()) takenByStrangers += grown;
+    LiftMemoryLimit();
     if (guard.IsPutOff()) continue;  // the request comes again
-    server.Send({"answer", std::to_string(answer.status), answer.headers, answer.body, answer.user, answer.session},
+    server.Send({"answer", std::to_string(answer.status), answer.headers, answer.body, answer.user, answer.session,
+                 takenByStrangers > mostLeftByStrangers ? "last" : ""},
                 std::move(answer.file));
-    if (pages % pagesInARow == 0) GiveBackMemory();
-    AwaitPageOrGiveBackMemory(server);
   }
 }

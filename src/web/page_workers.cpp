@@ -20,7 +20,9 @@ using namespace std::chrono_literals;
 namespace {
 
 constexpr size_t longestQueue = 1'000;
-constexpr int pagesOfOneWorker = 1'000;  // then a new one takes its place, whatever the pages have left behind in it
+constexpr int pagesOfOneWorker = 100;
+constexpr auto longestRest = 5min;
+constexpr auto restWhenMemoryIsShort = 10s;
 constexpr auto timeToEnd = 1s;
 constexpr auto timeForPageInstead = 60s;  // it is short, but the machine may be busy
 constexpr auto longestWriting = 1h;
@@ -76,7 +78,12 @@ void PageWorkers::HandleWorker(Worker& worker, short events) {
   if (!(events & ~POLLOUT)) return;
   const bool isAlive = worker.channel.Receive();
   while (auto message = worker.channel.Take()) HandleMessage(worker, std::move(*message));
-  if (!isAlive) HandleEnd(worker);
+  if (!isAlive) {
+    HandleEnd(worker);
+  } else if (worker.isUsedUp && !worker.job) {
+    Dismiss(worker);
+    StartMissingWorkers(Clock::now());
+  }
 }
 
 void PageWorkers::HandleMessage(Worker& worker, std::vector<std::string> message) {
@@ -94,10 +101,11 @@ void PageWorkers::HandleMessage(Worker& worker, std::vector<std::string> message
 }
 
 void PageWorkers::HandleAnswer(Worker& worker, const std::vector<std::string>& message) {
-  const auto& [status, headers, body, user, newSession] =
-      std::tie(message[1], message[2], message[3], message[4], message[5]);
+  const auto& [status, headers, body, user, newSession, last] =
+      std::tie(message[1], message[2], message[3], message[4], message[5], message[6]);
   const std::unique_ptr<Job> job = std::move(worker.job);
-  worker.pagesMade++;
+  worker.lastAnswer = Clock::now();
+  if (++worker.pagesMade >= pagesOfOneWorker || !last.empty()) worker.isUsedUp = true;
   HttpAnswer answer{std::stoi(status), headers, body, worker.channel.TakeFile()};
   const std::string session(newSession.empty() ? GetSessionCookie(job->request) : newSession);
   if (!user.empty() && !session.empty()) {
@@ -137,6 +145,13 @@ void PageWorkers::AnswerPasswordQuestion(Worker& worker, const std::string& user
   }
 }
 
+// It ends when it finds its channel closed. Its object is gone afterwards.
+void PageWorkers::Dismiss(Worker& worker) {
+  loop.Forget(worker.channel.Number());
+  ended.push_back(worker.pid);
+  workers.erase(worker.pid);
+}
+
 // The object of the worker is gone afterwards.
 void PageWorkers::HandleEnd(Worker& worker) {
   const std::unique_ptr<Job> job = std::move(worker.job);
@@ -145,9 +160,7 @@ void PageWorkers::HandleEnd(Worker& worker) {
     pause = std::clamp<std::chrono::seconds>(2 * pause, 1s, longestPause);
     nextStart = Clock::now() + pause;
   }
-  loop.Forget(worker.channel.Number());
-  ended.push_back(worker.pid);
-  workers.erase(worker.pid);
+  Dismiss(worker);
   StartMissingWorkers(Clock::now());
 
   if (!job || !job->client) return;
@@ -198,10 +211,9 @@ bool PageWorkers::HasHisShare(const std::string& asker) const {
   return busy >= std::max<size_t>(count / 2, 1);
 }
 
-// One that was asked to end, and has ended its page all the same, may end at any moment.
 PageWorkers::Worker* PageWorkers::FindFreeWorker() {
   for (const auto& [pid, worker] : workers) {
-    if (worker->isReady && !worker->job && worker->askedToEnd == Clock::time_point()) return worker.get();
+    if (worker->isReady && !worker->job && !worker->isUsedUp) return worker.get();
   }
   return nullptr;
 }
@@ -258,17 +270,19 @@ void PageWorkers::CheckTime(Clock::time_point now) {
   StartMissingWorkers(now);
 }
 
+bool PageWorkers::HasRestedTooLong(const Worker& worker, Clock::time_point now) const {
+  const auto rest = now - worker.lastAnswer;
+  return worker.pagesMade > 0 && (rest > longestRest || (rest > restWhenMemoryIsShort && IsMemoryShort()));
+}
+
 void PageWorkers::CheckWorker(Worker& worker, Clock::time_point now) {
   if (!worker.job) {
-    if (worker.pagesMade < pagesOfOneWorker && worker.askedToEnd == Clock::time_point()) return;
-    // It ends when it finds its channel closed.
-    loop.Forget(worker.channel.Number());
-    ended.push_back(worker.pid);
-    workers.erase(worker.pid);
+    if (HasRestedTooLong(worker, now)) Dismiss(worker);
   } else if (worker.askedToEnd == Clock::time_point()) {
     if (now - worker.jobStart < (worker.job->request.pageInstead.empty() ? timeForPage : timeForPageInstead)) return;
     kill(worker.pid, SIGTERM);
     worker.askedToEnd = now;
+    worker.isUsedUp = true;  // if it ends its page all the same, it may end itself at any moment
   } else if (now - worker.askedToEnd > timeToEnd && worker.job->client) {
     // It is writing something that the next request would have to begin again: let it finish, and show that to whoever
     // waits.

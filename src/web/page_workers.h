@@ -15,8 +15,9 @@
 #include "web/sign_in_guard.h"
 
 // The processes that make the pages, each one page at a time, and the requests that wait for them. One that dies is
-// replaced. Pages that take too long are given up, but never while something is being written that the next request
-// would have to begin again.
+// replaced, as is one that has made many pages or has had none for a while: what pages take ends with their process,
+// and nothing has to be given back before. Pages that take too long are given up, but never while something is being
+// written that the next request would have to begin again.
 class PageWorkers {
  public:
   using Clock = std::chrono::steady_clock;
@@ -50,6 +51,8 @@ class PageWorkers {
     Clock::time_point jobStart;
     Clock::time_point askedToEnd;  // of a job that took too long; zero otherwise
     int pagesMade = 0;
+    Clock::time_point lastAnswer;
+    bool isUsedUp = false;  // it gets no further job
   };
 
   void StartWorker();
@@ -58,9 +61,11 @@ class PageWorkers {
   void HandleMessage(Worker& worker, std::vector<std::string> message);
   void HandleAnswer(Worker& worker, const std::vector<std::string>& message);
   void HandleEnd(Worker& worker);
+  void Dismiss(Worker& worker);
   bool MaySignIn(const std::string& asker) const;
   void AnswerPasswordQuestion(Worker& worker, const std::string& username, bool isKnown);
   void CheckWorker(Worker& worker, Clock::time_point now);
+  bool HasRestedTooLong(const Worker& worker, Clock::time_point now) const;
   void AssignJobs();
   Worker* FindFreeWorker();
   bool HasHisShare(const std::string& asker) const;

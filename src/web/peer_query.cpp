@@ -8,6 +8,7 @@
 #include "base/directories.h"
 #include "base/errors.h"
 #include "base/files.h"
+#include "base/memory_share.h"
 #include "base/system_facts.h"
 #include "config/config_node.h"
 #include "config/installation.h"
@@ -88,6 +89,7 @@ HttpAnswer AnswerPeerQuery(RunContext& ctx, const PageRequest& request) {
       case ProofState::Late:
         return Refuse(403, GetMessageText(ctx, "$lang_messages.ERROR_CLOCKS_DIFFER"));
       case ProofState::Right:
+        LiftMemoryLimit();
         return AnswerPeer(ctx, request, secret);
     }
   } catch (const Error& error) {

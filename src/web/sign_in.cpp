@@ -5,6 +5,7 @@
 
 #include "base/digests.h"
 #include "base/hexadecimal.h"
+#include "base/memory_share.h"
 #include "config/config_node.h"
 #include "config/encrypted_values.h"
 #include "config/language.h"
@@ -122,6 +123,7 @@ bool Authenticate(RunContext& ctx, bool isUse) {
   const bool hadSession = username.empty() && !GetSessionCookie(request).empty();
   SetNodeString(state.volatileNode, "authentication_state", hadSession ? "session_timed_out" : "not_authenticated");
   if (!state.userNode) return false;
+  LiftMemoryLimit();
 
   const std::string name(OptionText(state.userNode, "username"));
   ctx.State<WebState>().answer.user = name;

@@ -103,8 +103,6 @@ TEST_F(Files, AKeptMappingShowsWhatTheFileHoldsNow) {
   fs::remove(scratch + "mapped");
   scratch.Write("mapped", "another file");
   EXPECT_EQ(read(), "another file");
-  MappedFile::GiveBackMappings();
-  EXPECT_EQ(read(), "another file");
 }
 
 TEST_F(Files, ErrorsNameTheFile) {

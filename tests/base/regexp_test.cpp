@@ -66,9 +66,16 @@ TEST(Regexp, WildcardsMatchWholeTexts) {
     const char* text;
     bool matches;
   } cases[] = {
-      {"*.html", "report.html", true},          {"report.html", "reportxhtml", false},
-      {"report.html", "x\nreport.html", false}, {"c?", "cat", false},
-      {"f(x)|[$^]{\\}", "f(x)|[$^]{\\}", true}, {"*", "", true},
+      {"*.html", "report.html", true},
+      {"report.html", "reportxhtml", false},
+      {"report.html", "x\nreport.html", false},
+      {"c?", "cat", false},
+      {"f(x)|[$^]{\\}", "f(x)|[$^]{\\}", true},
+      {"*", "", true},
+      {"jos?", "jos\u00e9", true},
+      {"jos??", "jos\u00e9", false},
+      {"jos?", "jos\xe9", true},
+      {"?\u00e9?", "\U0001f600\u00e9a", true},
   };
   for (auto& c : cases) {
     EXPECT_EQ(Regexp(WildcardToRegexp(c.wildcard, true)).MatchesWhole(c.text), c.matches)

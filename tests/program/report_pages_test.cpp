@@ -98,7 +98,6 @@ TEST_F(ReportPagesTest, ShowWhatTheAddressSays) {
       {"&d=2024-03&f=page~in~/docs/", "Hits <b>18</b>"},
       {"&f=page~notin~/docs/&f=server_response~in~200", "Hits <b>11</b>"},
       {"&f=page~like~*chairs*", "Hits <b>9</b>"},
-      {"", "</b> with robots</a>"},
       {"&r=server_response&find=found", "f=server_response~in~404\">404 Not found</a>"},
       {"&r=page&in=/docs/", ">a.html</a>"},
       {"&r=page&in=/docs/", "r=hostname&amp;f=page~in~/docs/\""},
@@ -121,6 +120,8 @@ TEST_F(ReportPagesTest, ShowWhatTheAddressSays) {
   };
   for (const Case& c : cases)
     EXPECT_THAT(Page(std::string("/?dp=report&p=web") + c.address), HasSubstr(c.text)) << c.address;
+  const HttpResponse behindTheEnd = browser->Get("/?dp=report&p=web&r=hostname&rows=3&at=1000");
+  EXPECT_THAT(behindTheEnd.Header("Location"), HasSubstr("&at=4&"));
 }
 
 TEST_F(ReportPagesTest, SayWhatIsWrongWithAnAddress) {

@@ -171,7 +171,7 @@ TEST_P(ReportsOfAnyDatabaseTest, EveryNumberEqualsAPlainCount) {
         count.hits++;
         count.pageViews += stoi(entry["page_views"]);
         count.size += stoi(entry["size"]);
-        count.visitors.insert(entry["hostname"]);
+        if (entry["page_views"] != "0") count.visitors.insert(entry["hostname"]);
       }
       std::set<std::string> expected;
       for (auto& [row, count] : counts) {
@@ -200,7 +200,7 @@ TEST_P(ReportsOfAnyDatabaseTest, PagesGetTheRowsThatTheyAskFor) {
     const char* rows;
   } cases[] = {
       {"page", "",
-       "/docs/ 6 5 6 60 \n/ (default page) 1 1 1 10 \n/gardens 1 1 1 10 \n/tables 1 1 1 10 \n"
+       "/docs/ 6 5 5 60 \n/ (default page) 1 1 1 10 \n/gardens 1 1 1 10 \n/tables 1 1 1 10 \n"
        "/tables? 1 1 1 10 \nof 5"},
       // Inside a directory, and with a filter
       {"page", R"(volatile.breakdown.page = "/docs/";)", "a.html 2 2 2 20 \n"},
@@ -212,7 +212,7 @@ TEST_P(ReportsOfAnyDatabaseTest, PagesGetTheRowsThatTheyAskFor) {
       {"page",
        R"(set_subnode_value(element, "header.share.derivation_method", "expression");
         set_subnode_value(element, "ending_row", 0);)",
-       "/docs/ 6 5 6 60 0 \nof 5"},
+       "/docs/ 6 5 5 60 0 \nof 5"},
       // A search finds pages at all levels.
       {"page", R"(set_subnode_value(element, "find", "garden TABLE");)",
        "/docs/old/Garden-Tables.html 1 1 1 10 \nof 1"},
@@ -230,7 +230,7 @@ TEST_P(ReportsOfAnyDatabaseTest, PagesGetTheRowsThatTheyAskFor) {
       {"hostname",
        R"(set_subnode_value(element, "starting_row", 8); set_subnode_value(element, "sort_by", "-hostname");)",
        "10.0.0.4 1 1 1 10 \n10.0.0.3 1 1 1 10 \nof 10"},
-      {"date_time", "", "03/Mar/2024 2 2 2 20 \n02/Mar/2024 4 3 4 40 \n01/Mar/2024 4 4 4 40 \nof 3"},
+      {"date_time", "", "03/Mar/2024 2 2 2 20 \n02/Mar/2024 4 3 3 40 \n01/Mar/2024 4 4 4 40 \nof 3"},
       {"calendar", "", "01/Mar/2024 4 \n02/Mar/2024 3 \n03/Mar/2024 2 \nof 3"},
       {"calendar", R"(volatile.filters = "date_time >= '02/Mar/2024' and page within '/tables'";)",
        "02/Mar/2024 0 \n03/Mar/2024 1 \nof 2"},
@@ -245,7 +245,7 @@ TEST_P(ReportsOfAnyDatabaseTest, PagesGetTheRowsThatTheyAskFor) {
   EXPECT_EQ(Evaluate(R"(query_one_db_item("page within '/docs/'", "volatile.all"); query_db_calendar("volatile.days");
                         volatile.all.hits . " " . volatile.all.visitors . " " . volatile.days.2)",
                      {"-p", "web"}),
-            "6 6 03/Mar/2024 __:__:__");
+            "6 5 03/Mar/2024 __:__:__");
 
   // What people type, the item that they mean, and how it is shown
   for (auto [field, typed, item, shown] : {
@@ -607,6 +607,51 @@ TEST_F(ReportsTest, CountsAndAveragesOfEntries) {
   }
   EXPECT_EQ(Output({"-v", "0", "-p", "rates", "-a", "export_csv_table", "-rn", "name", "-f", "true within 'a'"}),
             "name,Events\nanna,1\n");
+}
+
+// The first one reads pages, the others are a robot, a link to a picture and a search for holes. Profiles of earlier
+// versions count them all.
+TEST_F(ReportsTest, VisitorsAreThoseWhoViewPages) {
+  const auto line = [](const char* host, const char* page, const char* agent) {
+    return std::string(host) + " - - [02/Jan/2024:10:00:00 +0000] \"GET " + page + " 5 \"-\" \"" + agent + "\"\n";
+  };
+  const std::string log = line("10.0.0.1", "/a HTTP/1.1\" 200", "Mozilla/5.0") +
+                          line("10.0.0.1", "/b.png HTTP/1.1\" 200", "Mozilla/5.0") +
+                          line("10.0.0.2", "/a HTTP/1.1\" 200", "Googlebot/2.1") +
+                          line("10.0.0.3", "/b.png HTTP/1.1\" 200", "Mozilla/5.0") +
+                          line("10.0.0.4", "/wp-login.php HTTP/1.1\" 404", "Mozilla/5.0");
+  WriteFile("access.log", log);
+  Output({"-a", "new_profile", "-name", "web", "-log", logAnalysisInfo + "access.log"});
+  const std::string profile = ReadFile("profiles/web.cfg"), option = "only_with = \"page_views\"";
+  const auto setOption = [&](const std::string& text) {
+    WriteFile("profiles/web.cfg", std::string(profile).replace(profile.find(option), option.size(), text));
+  };
+  const auto getVisitors = [&](const char* name) {
+    std::smatch found;
+    const std::string values = Output({"-v", "0", "-p", name, "-a", "print_values"});
+    std::regex_search(values, found, std::regex("\nvisitors: ([0-9]+)\n[^]*\nssession_users: ([0-9]+)\n"));
+    return found.str(1) + " " + found.str(2);
+  };
+  setOption("");
+  Output({"-p", "web", "-a", "build_database"});
+  EXPECT_EQ(getVisitors("web"), "4 1");
+
+  setOption(option);
+  WriteFile("access.log", log + line("10.0.0.5", "/b.png HTTP/1.1\" 200", "Mozilla/5.0"));
+  EXPECT_THAT(Run({"-p", "web", "-a", "update_database"}).errors, HasSubstr("newer than the database: visitors."));
+  EXPECT_EQ(getVisitors("web"), "5 1") << "one database has one kind of visitors";
+  Output({"-p", "web", "-a", "build_database"});
+  EXPECT_EQ(getVisitors("web"), "1 1");
+  EXPECT_THAT(ExportTable("hostname"), HasSubstr("\n10.0.0.2,1,0,0,5\n"));
+
+  Output({"-a", "new_profile", "-name", "all", "-merge", "web"});
+  Output({"-p", "all", "-a", "build_database"});
+  EXPECT_EQ(getVisitors("all"), "1 1");
+
+  setOption("only_with = \"pageviews\"");
+  EXPECT_THAT(Run({"-p", "web", "-a", "build_database"}).errors,
+              HasSubstr("counts only with 'pageviews', which is no"));
+  EXPECT_EQ(getVisitors("web"), "1 1");
 }
 
 // Zero is a value.

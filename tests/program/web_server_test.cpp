@@ -325,6 +325,25 @@ TEST_F(RolesTest, AFormSurvivesTheSignIn) {
               HasSubstr("Nothing was saved"));
 }
 
+// It costs little, and the server goes on; nobody has to look after it.
+TEST_F(RolesTest, NoFormOfAStrangerTakesMuchMemory) {
+  std::string attack;
+  while (attack.size() < 4'000'000) attack += "a&a&a&a&";
+  const std::string before = ReadFile("TaskLog");
+  administrator.cookies.clear();
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
+  for (int i = 0; i < 20; i++) EXPECT_EQ(administrator.Post("/", attack, false).status, 413);
+#endif
+  EXPECT_EQ(ReadFile("TaskLog"), before);
+
+  // Neither is it in the way of what people type.
+  const std::string typed = "username=late&role=role_2&x=" + std::string(3'900'000, 'x');
+  EXPECT_GT(administrator.Post("/?dp=users&user=guest", typed).body.size(), typed.size());
+  const std::string signIn = "&cgionly_authusername=admin&cgionly_authpassword=top-secret";
+  EXPECT_EQ(administrator.Post("/?dp=users&user=guest", typed + signIn).status, 303);
+  EXPECT_THAT(ReadFile("users.cfg"), HasSubstr("\"late\""));
+}
+
 TEST_F(RolesTest, AMistypedPasswordLeavesTheFormAsItWas) {
   const std::string form =
       administrator

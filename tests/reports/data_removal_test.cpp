@@ -5,6 +5,8 @@
 #include "database/database.h"
 #include "database/derived_tables.h"
 #include "database/server/server_tables.h"
+#include "database/unused_items.h"
+#include "database/upkeep.h"
 #include "reports/report_view.h"
 #include "support/database_types.h"
 #include "support/killed_run.h"
@@ -60,6 +62,26 @@ struct DataRemovalTest : testing::TestWithParam<const char*>, TestContext {
     UpdateDerivedTables(database);
     UpdateServerTables(database);
   }
+  void Query(const std::string& statement) {
+    SQLDatabase database(GetCurrentProfile(ctx), DatabaseFiles::ReadWrite);
+    database.Query(statement);
+  }
+  // The table with a page, a set of pages and a number.
+  std::string ReadMine() {
+    SQLDatabase database(GetCurrentProfile(ctx), DatabaseFiles::ReadOnly);
+    const auto table = OpenLocalFileTable(database.GetFiles(), "mine", true);
+    ItemNums& pages = database.GetItems(database.GetFields().FindField("page"));
+    std::string text;
+    for (rownum_t row = 0; row < table->GetNumRows(); row++) {
+      text += (row == 0 ? "" : ", ") + table->GetCellText(row, 0, ItemsAs::Texts) + " {";
+      IntegerLists::Cursor cursor;
+      IntegerLists& sets = table->GetSetColumnIntegerLists(1);
+      int32_t page = sets.GetFirst(table->GetSetCellListNum(row, 1), cursor);
+      for (; page != IntegerLists::endOfList; page = sets.GetNext(cursor)) text += pages.GetItemFromNum(page);
+      text += "} " + table->GetCellText(row, 2, ItemsAs::Texts);
+    }
+    return text;
+  }
   // Of all rows, and of the first page
   std::string Count() {
     SQLDatabase database(GetCurrentProfile(ctx), DatabaseFiles::ReadOnly);
@@ -91,6 +113,27 @@ TEST_P(DataRemovalTest, LeavesAllOrTheRestWheneverItIsKilled) {
   }
   Remove("date_time >= '01/Mar/2024 00:04:00'");
   EXPECT_EQ(Count(), "160 160 160 0 160 1");
+}
+
+// Texts have other numbers then.
+TEST_P(DataRemovalTest, LeavesTablesThatPeopleHaveMade) {
+  Build();
+  Query("create table mine select page, set(page) as pages, sum(hits) as hits from main_table group by page");
+  Query("create unique index by_page on mine (page)");
+  const std::string mine = "/0 {/0} 100, /1 {/1} 100, /2 {/2} 100";
+  EXPECT_EQ(ReadMine(), mine);
+  for (const char* filter : {"page within '/0'", "page within '/1'"}) {
+    {
+      SQLDatabase database(GetCurrentProfile(ctx), DatabaseFiles::ReadWrite);
+      RemoveDatabaseData(database, {.filters = filter});
+    }
+    ForgetUnusedItems(GetCurrentProfile(ctx));
+    SQLDatabase database(GetCurrentProfile(ctx), DatabaseFiles::ReadWrite);
+    UpdateAllTables(database);
+    EXPECT_EQ(ReadMine(), mine);
+  }
+  Query("insert into mine select page, set(page), sum(hits) from main_table group by page");
+  EXPECT_EQ(ReadMine(), mine + ", /2 {/2} 100");
 }
 
 }  // namespace

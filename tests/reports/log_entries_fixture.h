@@ -51,7 +51,11 @@ struct LogEntriesFixture : testing::Test, TestContext {
                            {"database.fields.page.suppress_bottom", "9"},
                            {"database.fields.hostname.suppress_bottom", "99"},
                            {"database.fields.hits.type", "int"},
-                           {"database.fields.size.type", "float"}});
+                           {"database.fields.size.type", "float"},
+                           {"database.fields.visitors.type", "unique"},
+                           {"database.fields.visitors.log_field", "hostname"},
+                           {"database.fields.ssession_duration.type", "int"},
+                           {"database.fields.ssession_page.log_field", "page"}});
     fields.emplace(GetDatabaseFieldSet(ctx), GetLogFieldSet(ctx),
                    [this](int field) { return FieldItems(GetStore(field).items, GetStore(field).above); });
     size_t offset = 0;

@@ -99,6 +99,26 @@ TEST_F(ReportFilterTest, LetsThroughWhatItsTextSays) {
   for (auto& c : cases) EXPECT_EQ(Filter(c.text), c.entries) << c.text;
 }
 
+// As the log has it.
+TEST_F(ReportFilterTest, KnowsTheTimeByTheClockHere) {
+  const struct {
+    const char* zone;
+    const char* lastHours;
+    const char* today;
+  } cases[] = {{"UTC", "9", "89"},
+               {"Europe/Berlin", "", "89"},
+               {"America/Los_Angeles", "89", "89"},
+               {"Pacific/Kiritimati", "", ""}};
+  for (auto& c : cases) {
+    setenv("TZ", c.zone, 1);
+    tzset();
+    EXPECT_EQ(Filter("date_time > now() - 1.5 * 3600"), c.lastHours) << c.zone;
+    EXPECT_EQ(Filter("recentdays:1"), c.today) << c.zone;
+  }
+  unsetenv("TZ");
+  tzset();
+}
+
 TEST_F(ReportFilterTest, RefusesWhatMakesNoSense) {
   const struct {
     const char* text;
@@ -107,6 +127,10 @@ TEST_F(ReportFilterTest, RefusesWhatMakesNoSense) {
       {"page", "$lang_messages.ERROR_WRONG_FILTER"},
       {"'x' within 'y'", "In a filter the name of a database field stands to the left"},
       {"hits within '1'", "The field hits holds numbers"},
+      {"ssession_duration > 600", "ssession_duration is counted by reports: log entries do not have it"},
+      {"ssession_page within '/'", "ssession_page is counted by reports"},
+      {"visitors within '10.0.0.9'", "visitors is counted by reports"},
+      {"singlefilter:visitors:10.0.0.9", "visitors is counted by reports"},
       {"page > 5", "Error in statistics filter: numerical comparisons are supported only"},
       {"date_time > 'Tuesday'", "'Tuesday' is no date"},
       {"page matches_regexp '('", "$lang_messages.ERROR_COMPILING_REGEXP"},

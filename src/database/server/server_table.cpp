@@ -16,6 +16,11 @@ SQLColumn::Type GetType(const TableColumn& column) {
   return std::ranges::find(times, column.name) == std::end(times) ? SQLColumn::Int : SQLColumn::Time;
 }
 
+// What a cell without a value holds here. The server has NULL in its place, which its count(distinct ...) passes over.
+int64_t GetNoValue(const TableColumn& column) {
+  return column.type == tct_database_itemnum ? 0 : nullInt;
+}
+
 rownum_t CountNewRows(const ServerTable& table) {
   return table.newRows.end - table.newRows.first;
 }
@@ -89,7 +94,7 @@ void LoadRows(LocalFileTable& table, RowRange rows, SQLTableLoader& loader, Uplo
           loader.AddFloat(ReadCell<double>(row, column));
         } else if (const int64_t value = ReadIntCell(row, column); types[col] == SQLColumn::Time) {
           loader.AddTime(value);
-        } else if (value == nullInt) {
+        } else if (value == GetNoValue(column)) {
           loader.AddNull();
         } else {
           loader.AddInt(value);
@@ -108,7 +113,7 @@ void ReadServerRow(const SQLQueryResult& result, const std::vector<SQLColumn>& c
       WriteCell(row, column, result.GetFloat(col));
     } else {
       const int64_t value = type == SQLColumn::Time ? result.GetTime(col) : result.GetInt(col);
-      WriteIntCell(row, column, result.IsNull(col) ? nullInt : value);
+      WriteIntCell(row, column, result.IsNull(col) ? GetNoValue(column) : value);
     }
   }
 }

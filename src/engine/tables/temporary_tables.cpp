@@ -17,14 +17,17 @@ std::string NewTemporaryTableName() {
   return std::string(temporaryPrefix) + std::to_string(GetProcessId()) + "_" + std::to_string(counter++);
 }
 
+bool IsTemporaryTableName(std::string_view name) {
+  return name.starts_with(temporaryPrefix) || IsHiddenSiblingName(name);
+}
+
 void RemoveAbandonedTables(const DatabaseFiles& database) {
   constexpr int64_t timeToMakeATable = 600;  // seconds; far more than it takes
   const std::string directory = database.GetDirectory() + "Tables/";
   if (!FileExists(directory)) return;
   for (const std::string& name : ListDirectory(directory)) {
     const std::string path = directory + name;
-    bool isTemporary = name.starts_with(temporaryPrefix) || IsHiddenSiblingName(name);
-    if (isTemporary && GetFileAgeSeconds(path) > timeToMakeATable && !FileWatch::IsHeld(path))
+    if (IsTemporaryTableName(name) && GetFileAgeSeconds(path) > timeToMakeATable && !FileWatch::IsHeld(path))
       DeleteDirectoryTree(path, {.raiseOnFailure = false});
   }
 }

@@ -69,12 +69,12 @@ bool IsChosen(ConfigNode* answers, ConfigNode* field) {
 
 bool IsWanted(ConfigNode* answers, ConfigNode* fields, ConfigNode* field) {
   if (IsChosen(answers, field)) return true;
-  // An average is a sum and the number that it is divided by.
-  for (ConfigNode* other : fields->Subnodes()) {
-    bool isDenominator = OptionText(other, "average_denominator_field", "") == field->GetName();
-    if (isDenominator && IsChosen(answers, other)) return true;
-  }
-  return false;
+  // An average is a sum and the number that it is divided by; visitors may count with their page views alone.
+  return std::ranges::any_of(fields->Subnodes(), [&](ConfigNode* other) {
+    const bool isNeeded = OptionText(other, "average_denominator_field") == field->GetName() ||
+                          OptionText(other, "only_with") == field->GetName();
+    return isNeeded && IsChosen(answers, other);
+  });
 }
 
 // An average is that of the entries which have a value.
@@ -114,7 +114,8 @@ void AddNumericalField(ConfigNode* profile, ConfigNode* field, bool isWanted) {
   layout.displayFormatType = OptionText(field, "display_format_type", "integer");
   fields.AddDatabaseField(name, label, logField, layout);
   ConfigNode* added = databaseFields->FindSubnode(name);
-  for (const char* option : {"aggregation_method", "average_denominator_field", "entries_field", "decimal_comma"}) {
+  for (const char* option :
+       {"aggregation_method", "average_denominator_field", "entries_field", "decimal_comma", "only_with"}) {
     if (field->FindSubnode(option)) SetNodeString(added, option, OptionText(field, option, ""));
   }
   if (method == "average" && !added->FindSubnode("average_denominator_field")) AddValueCount(fields, added);

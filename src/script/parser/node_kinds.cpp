@@ -4,9 +4,9 @@
 
 using enum CallForm;
 
-// The names, numbers and argument names are what scripts and parse trees are read by: add to them, don't change them.
-// New built-ins are `unnumbered`. What people use in log filters has an example, which Help shows and a test runs, in
-// this order.
+// Scripts are written with these names, and parse trees are shown with them and with those of the arguments: add to
+// them, don't change them. New built-ins are `unnumbered`. What people use in log filters has an example, which Help
+// shows and a test runs, in this order.
 static constinit NodeKind nodeKinds[] = {
     // Strings and text
     {"starts_with", 32, Fixed, {"value1", "value2"}, {"starts_with(page, '/shop/')", "true", "the text begins so"}},

@@ -34,7 +34,7 @@ struct NodeKind {
   }
 
   const char* name;
-  int number;
+  int number;  // in the list of the language's built-ins; the program goes by names alone
   CallForm form;
   uint8_t argumentCount = 0;
   std::array<const char*, 10> argumentNames;
