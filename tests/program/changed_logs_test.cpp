@@ -87,6 +87,21 @@ TEST_F(ChangedLogTest, AFewOddLinesAreNoFault) {
   EXPECT_THAT(Outcome("logins"), HasSubstr("There was nothing new in the log.\""));
 }
 
+TEST_F(ChangedLogTest, BuildsSayWhatTheyLeaveOut) {
+  MakeProfile("site", Apache);
+  for (int odd : {10, 20}) {
+    log.clear();
+    Append(100, Apache);
+    Append(odd, Dated);
+    log += "192.0.2.1 - -";
+    WriteFile("site.log", log);
+    const RunResult run = Run({"-p", "site", "-a", "build_database", "-v", "0"});
+    EXPECT_THAT(run.errors, testing::StartsWith("site: Lines read: " + std::to_string(100 + odd)));
+    EXPECT_THAT(Outcome("site"), HasSubstr(std::to_string(odd) + " lines are not in the format of the log. The last"));
+    EXPECT_EQ(Outcome("site").find("lacks_lines") != std::string::npos, odd > 10);
+  }
+}
+
 TEST_F(ChangedLogTest, NoBuildLosesWhatCanNoLongerBeRead) {
   Append(60, Apache);
   WriteFile("site.log.1", log);
