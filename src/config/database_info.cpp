@@ -1,6 +1,5 @@
 #include "config/database_info.h"
 
-#include "base/digests.h"
 #include "base/directories.h"
 #include "base/errors.h"
 #include "base/file_lock.h"
@@ -14,6 +13,7 @@
 #include "config/node_access.h"
 #include "config/permissions.h"
 #include "config/profile.h"
+#include "engine/items/text_hash.h"
 
 namespace {
 
@@ -90,7 +90,9 @@ void FollowLogFieldNames(ConfigNode* snapshot, ConfigNode* current) {
 constexpr std::string_view digestMark = "\n# digest ";
 
 std::string AddDigest(const std::string& text) {
-  return text + std::string(digestMark) + ComputeMD5HexOfString(text) + "\n";
+  constexpr HashSeeds seeds = {0x9B05'688C'2B3E'6C1F, 0x1F83'D9AB'FB41'BD6B};
+  const uint64_t digest = HashText64(text, std::array<HashSeeds, 1>{seeds})[0];
+  return text + std::string(digestMark) + std::to_string(digest) + "\n";
 }
 
 bool IsAsWritten(const std::string& text) {
