@@ -17,10 +17,12 @@
 
 namespace {
 
-// Of the folder in which all processes of the installation write, or else of the data that was unpacked.
+// Of the folder in which all processes of the installation write, or else of the data that was unpacked. Whoever may
+// write there could have put a link to a folder of root in that place, or have given its name to another folder.
 bool FindOwner(struct stat& folder) {
   const std::string data = GetLogAnalysisInfoDirectory();
-  return stat((data + "IPC").c_str(), &folder) == 0 || stat(data.c_str(), &folder) == 0;
+  const bool isUsed = lstat((data + "IPC").c_str(), &folder) == 0 && S_ISDIR(folder.st_mode);
+  return (isUsed && folder.st_uid != 0) || stat(data.c_str(), &folder) == 0;
 }
 
 // Programs that this one starts look for their settings there.
@@ -61,4 +63,12 @@ void TakePlaceOfOwner() {
   }
   KeepRightToOpenPorts();
   prctl(PR_SET_DUMPABLE, 1);  // else /proc/self belongs to root
+}
+
+std::string DescribeForeignOwner() {
+  const std::string profiles = GetLogAnalysisInfoDirectory() + "profiles";
+  struct stat folder {};
+  if (access(profiles.c_str(), R_OK | X_OK) == 0 || errno != EACCES || !FindOwner(folder)) return "";
+  const passwd* owner = getpwuid(folder.st_uid);
+  return owner ? "; begin the command with: sudo -u " + std::string(owner->pw_name) : "";
 }

@@ -158,6 +158,12 @@ static void Run(RunContext& ctx, const ProcessArguments& arguments) {
   LogToMessagesFile("Cleanup() completed");
 }
 
+// What may be the reason for any error.
+static std::string NoteForeignInstallation() {
+  const std::string note = DescribeForeignData();
+  return DescribeForeignOwner() + (note.empty() ? "" : "; " + note);
+}
+
 int main(int argc, char** argv) {
   std::vector<sstring> words = TakeArguments(argc, argv);
   processSwitches.cgiMode = TakeCgiMark();
@@ -167,11 +173,10 @@ int main(int argc, char** argv) {
   ProcessState state;
   RunContext ctx(state);
   try {
-    WithErrorNote([] { return DescribeForeignData(dataBuild); },
-                  [&] {
-                    SetUpContext(ctx, arguments);
-                    TranslateExceptions([&] { Run(ctx, arguments); });
-                  });
+    WithErrorNote(NoteForeignInstallation, [&] {
+      SetUpContext(ctx, arguments);
+      TranslateExceptions([&] { Run(ctx, arguments); });
+    });
   } catch (const CancelledRun&) {
     ReportFailedRun(ctx, Error("$lang_messages.ERROR_CANCELLED"));
     return 255;

@@ -2,11 +2,13 @@
 
 #include <fcntl.h>
 #include <malloc.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <cstdlib>
 #include <cstring>
 #include <filesystem>
+#include <iostream>
 
 #include "base/processes.h"
 #include "base/standard_output.h"
@@ -62,17 +64,38 @@ void OpenStandardStreams() {
   }
 }
 
+// Whether the present folder has data that root or this user has put there: other users may write into some folders,
+// and the scripts in their data would run.
+bool HasOwnData() {
+  bool isFound = false;
+  for (const char* name : {"LogAnalysisInfo", "KorvaneInfo", "LogAnalysisInfoDirLoc"}) {
+    struct stat info;
+    if (lstat(name, &info) != 0) continue;
+    if (info.st_uid != 0 && info.st_uid != geteuid()) {
+      std::cerr << "#### WARNING: " << name
+                << " in the current directory belongs to another user. Only -laid uses it.\n";
+      return false;
+    }
+    isFound = true;
+  }
+  return isFound;
+}
+
 // The data lies beside the program, whatever directory the user is in.
-void EnterProgramDirectory(const std::filesystem::path& program) {
+void EnterProgramDirectory(const ProcessArguments& arguments) {
   if (getenv("KORVANE_KEEP_WD")) return;
   std::error_code ignored;
-  if (program.has_parent_path()) std::filesystem::current_path(program.parent_path(), ignored);
-  // Started by its plain name, or through a link. In the folder of the source lies data, too, but without profiles.
+  const std::filesystem::path program = arguments.words[0].c_str();
   const std::filesystem::path directory = std::filesystem::path(GetExecutablePathname().c_str()).parent_path();
-  if (!std::filesystem::exists("LogAnalysisInfo/profiles", ignored) &&
-      std::filesystem::exists(directory / "LogAnalysisInfo", ignored)) {
-    std::filesystem::current_path(directory, ignored);
+  const bool hasData = std::filesystem::exists(directory / "LogAnalysisInfo", ignored);
+  if (program.has_parent_path()) {  // it may be a link
+    std::filesystem::current_path(program.parent_path(), ignored);
+    // In the folder of the source lies data, too, but without profiles.
+    if (!hasData || std::filesystem::exists("LogAnalysisInfo/profiles", ignored)) return;
+  } else if (!hasData && (!arguments.logAnalysisInfoDirectory.empty() || HasOwnData())) {
+    return;
   }
+  std::filesystem::current_path(directory, ignored);
 }
 
 // Large blocks go back to the system as soon as they are free. Otherwise the C library raises this limit, and each
@@ -116,7 +139,7 @@ void SetUpProcess(ProcessArguments& arguments) {
       arguments.logAnalysisInfoDirectory = std::filesystem::absolute(given, ignored).string();
     }
   }
-  EnterProgramDirectory(arguments.words[0].c_str());
+  EnterProgramDirectory(arguments);
 
   // Every process that this one starts inherits the marks.
   arguments.startedByUser = !getenv("KORVANE_CHILD");

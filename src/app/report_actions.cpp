@@ -61,6 +61,8 @@ void GenerateReportFilesAction(RunContext& ctx) {
 
 void GenerateAllReportFilesAction(RunContext& ctx) {
   GetCurrentProfile(ctx);  // asks for one
+  const std::string_view format = GetOutputOption(ctx, "output_format_type");
+  if (!format.empty() && format != "html") throw Error("$lang_messages.ERROR_ALL_REPORTS_ARE_PAGES");
   SettleOutput(ctx, false);
   SetNodeString(ctx.processState.commandLine, "report_name", "");
   SetNodeString(ctx.processState.commandLine, "output_format_type", "html");

@@ -10,6 +10,7 @@
 #include "app/actions.h"
 #include "app/command_line.h"
 #include "app/configured_actions.h"
+#include "app/foreign_data.h"
 #include "app/matching_profiles.h"
 #include "app/stale_reports.h"
 #include "base/debug_output.h"
@@ -61,6 +62,13 @@ void PrintBanner(RunContext& ctx) {
   }
 }
 
+// Pages may fail with data of another version, or lack something.
+void TellOfForeignData() {
+  const std::string note = DescribeForeignData();
+  std::ostream* out = GetDebugStream(Debug::Background);
+  if (out && !note.empty()) *out << "Attention: " << note << std::endl;
+}
+
 // The name of the action that the options ask for; a run without any options is the web server.
 sstring GetRequestedAction(RunContext& ctx, const ProcessArguments& arguments) {
   ConfigNode* options = ctx.processState.commandLine;
@@ -108,7 +116,10 @@ void StartRunning(RunContext& ctx, const ProcessArguments& arguments) {
   const std::string page = GetNodeString(state.commandLine, "display_page");
   if (!page.empty()) return DisplayCgiPage(ctx, page);
   const sstring action = GetRequestedAction(ctx, arguments);
-  if (action == "web_server" && !arguments.subordinate) SuperviseSubordinateServer(ctx, words);
+  if (action == "web_server" && !arguments.subordinate) {
+    TellOfForeignData();
+    SuperviseSubordinateServer(ctx, words);
+  }
   if (!state.volatileNode->HasSubnode("task_originator")) {
     SetNodeString(state.volatileNode, "task_originator", "command_line");
   }

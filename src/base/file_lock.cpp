@@ -77,6 +77,13 @@ bool FileLock::TryAcquire() {
   }
 }
 
+bool FileLock::AcquireUnlessLocked() {
+  while (!TryAcquire()) {
+    if (SeemsLocked(pathname)) return false;
+  }
+  return true;
+}
+
 void FileLock::Release() {
   if (!held) return;
   if (Flock(descriptor, LOCK_UN) != 0)

@@ -26,6 +26,20 @@ sstring BehindLinks(const sstring& path) {
   return target.starts_with('/') ? target : path.substr(0, path.rfind('/') + 1) + target;
 }
 
+std::string GetFolder(const std::string& path) {
+  const size_t slash = path.rfind('/');
+  return slash == path.npos ? "." : path.substr(0, slash + 1);
+}
+
+// Whether another user may have put the file there, to read what this one writes, or to hold it up with a pipe that
+// nobody reads. What belongs to him in a folder of his own is meant to be written to, unless it is a pipe.
+bool IsPlanted(const struct stat& file, const std::string& path) {
+  struct stat folder;
+  if (file.st_uid == geteuid() || stat(GetFolder(path).c_str(), &folder) != 0) return false;
+  const bool isShared = (folder.st_mode & (S_IWGRP | S_IWOTH)) != 0;
+  return isShared || (S_ISFIFO(file.st_mode) && folder.st_uid != 0 && folder.st_uid != geteuid());
+}
+
 // Gives a file the contents of another one, where the two cannot change places: a file of a container is often a place
 // of its own. The old contents come back when there is no room for the new ones. False leaves the reason in errno.
 bool CopyIntoPlace(int source, const std::string& path) {
@@ -87,16 +101,17 @@ FileReplacement::FileReplacement(const sstring& typedPath, unsigned mode, Links 
   struct stat old;
   const bool exists = lstat(path.c_str(), &old) == 0 && !S_ISLNK(old.st_mode);
   if (exists && S_ISDIR(old.st_mode)) throw Error("$lang_messages.ERROR_FILE_IS_DIRECTORY", {typedPath});
-  bool isStandardStream = typedPath.starts_with("/dev/std");  // which may have been redirected to a file
-  if (isStandardStream || (exists && !S_ISREG(old.st_mode))) {
+  const bool isStandardStream = typedPath.starts_with("/dev/std");  // which may have been redirected to a file
+  const bool isTakenOver = exists && !IsPlanted(old, path);
+  if (isStandardStream || (isTakenOver && !S_ISREG(old.st_mode))) {
     stream = fopen(typedPath.c_str(), "ae");
   } else {
-    OpenBeside(exists ? 0600 : mode);
-    if (!stream && exists && access(path.c_str(), W_OK) == 0) {  // there can be no file beside it
+    OpenBeside(isTakenOver ? 0600 : mode);
+    if (!stream && isTakenOver && access(path.c_str(), W_OK) == 0) {  // there can be no file beside it
       newPath.clear();
       stream = tmpfile();
       isCopiedIntoPlace = stream != nullptr;
-    } else if (stream && exists) {
+    } else if (stream && isTakenOver) {
       // Only root can give a file away; whoever may replace the file of another user becomes its owner.
       if (fchown(fileno(stream), old.st_uid, old.st_gid) != 0 && fchown(fileno(stream), -1, old.st_gid) != 0) errno = 0;
       fchmod(fileno(stream), old.st_mode & 07777);
@@ -142,11 +157,14 @@ void FileReplacement::Finish() {
   if (closed != 0) {
     int error = errno;
     if (isFile) unlink(newPath.c_str());
+    struct stat old;
+    if (error == EPERM && lstat(path.c_str(), &old) == 0 && old.st_uid != geteuid()) {
+      throw Error("$lang_messages.ERROR_FILE_OF_OTHERS", {path});
+    }
     RaiseWriteError(error);
   }
   if (!isFile || !flushToDisk) return;
-  const size_t slash = path.rfind('/');
-  FlushDirectory(slash == path.npos ? "." : path.substr(0, slash + 1));
+  FlushDirectory(GetFolder(path));
 }
 
 void FileReplacement::RaiseWriteError(int error) {

@@ -9,7 +9,8 @@
 // Writes a new version of a file and puts it in the place of the old one when it is complete. Whatever happens on
 // the way, a full disk or a crash, readers find the old file or the new one, whole. The new version is made beside
 // the old one and takes over its mode and owner. Devices and pipes are written directly, and so is, at the end, a file
-// beside which none may be made.
+// beside which none may be made. But where several users may write, a file or pipe of another one gives way, and
+// nothing of it is taken over.
 class FileReplacement {
  public:
   static constexpr unsigned defaultMode = 0666;

@@ -97,6 +97,7 @@ struct SpawnOptions {
   // The descriptors that become the standard streams of the new process.
   int input = STDIN_FILENO;
   int output = STDOUT_FILENO;
+  int errors = STDERR_FILENO;
   bool ownSession = false;  // Ctrl-C and the end of the terminal mean nothing to it
   bool isSilent = false;    // what it prints is thrown away
 };
@@ -125,6 +126,7 @@ int Spawn(const sstring& program, std::vector<sstring> arguments, pid_t& pid, co
   posix_spawn_file_actions_init(&files);
   if (options.input != STDIN_FILENO) posix_spawn_file_actions_adddup2(&files, options.input, STDIN_FILENO);
   if (options.output != STDOUT_FILENO) posix_spawn_file_actions_adddup2(&files, options.output, STDOUT_FILENO);
+  if (options.errors != STDERR_FILENO) posix_spawn_file_actions_adddup2(&files, options.errors, STDERR_FILENO);
   for (const int stream : {STDOUT_FILENO, STDERR_FILENO}) {
     if (options.isSilent) posix_spawn_file_actions_addopen(&files, stream, "/dev/null", O_WRONLY, 0);
   }
@@ -150,13 +152,13 @@ long SpawnBackgroundProcess(const sstring& program, std::vector<sstring> argumen
 }
 
 int RunForegroundProcess(const sstring& program, std::vector<sstring> arguments,
-                         const std::function<bool(long process)>& isEnough, bool leadsGroup) {
+                         const std::function<bool(long process)>& isEnough, bool leadsGroup, int errors) {
   CompleteArguments(program, arguments, false);
   sstring line = DescribeCommandLine(program, arguments);
   LogToMessagesFile("Running foreground process: " + line);
   DebugLine(Debug::Files, "Running command line: ", line);
   pid_t pid;
-  if (Spawn(program, arguments, pid, {.ownSession = leadsGroup}) != 0) return W_EXITCODE(127, 0);
+  if (Spawn(program, arguments, pid, {.errors = errors, .ownSession = leadsGroup}) != 0) return W_EXITCODE(127, 0);
   int status = 0;
   for (;;) {
     const pid_t ended = waitpid(pid, &status, isEnough ? WNOHANG : 0);

@@ -19,9 +19,10 @@ long SpawnBackgroundProcess(const sstring& program, std::vector<sstring> argumen
                             bool isSilent = false);
 // Runs a program to its end and returns its wait status; that of exit code 127 when it cannot be started. When
 // `isEnough`, which is asked several times a second, returns true, the program goes on alone, and the status is 0. One
-// that leads a group can be ended by EndProcessGroup; Ctrl-C does not reach it.
+// that leads a group can be ended by EndProcessGroup; Ctrl-C does not reach it. Its errors go to this descriptor.
 int RunForegroundProcess(const sstring& program, std::vector<sstring> arguments,
-                         const std::function<bool(long process)>& isEnough = {}, bool leadsGroup = false);
+                         const std::function<bool(long process)>& isEnough = {}, bool leadsGroup = false,
+                         int errors = 2);
 // Ends the process and all that it has started, by force when they take longer than some seconds.
 void EndProcessGroup(long leader);
 

@@ -18,7 +18,7 @@ struct Hooks {
   // script/: a template with its references and embedded statements replaced; the same for the text of a node.
   std::string (*expandText)(RunContext& ctx, std::string_view text) = nullptr;
   std::string (*expandNode)(ConfigNode* node) = nullptr;
-  // database/: deletes the database of a profile that is about to be deleted, wherever it lies.
+  // database/: deletes the database of a profile that is about to be deleted, wherever it lies, and its part in jobs.
   void (*deleteProfile)(ConfigNode* profile) = nullptr;
   // reports/: adds the cross-reference groups by which each report of the profile is answered from totals.
   void (*groupsForReports)(Profile& profile, std::vector<XrefGroup>& groups) = nullptr;

@@ -73,8 +73,9 @@ long AcquireMasterProcessLock() {
   sstring path = GetIpcFilePath("MasterProcessLock." + std::to_string(masterProcessId));
   LogToMessagesFile("We are master process; creating and locking " + path);
   CreateDirectoryPath(GetIpcFilePath(""));
-  // Held until the process ends.
-  static FileLock lock(path);
+  // Held until the process ends. A process of another container may have the same number: then its lock serves both.
+  static FileLock lock(FileLock::LockLater, path);
+  lock.AcquireUnlessLocked();
   return masterProcessId;
 }
 

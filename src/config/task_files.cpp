@@ -54,20 +54,22 @@ void RemoveFilesOfEarlierTask(long taskId) {
 
 // Held by the process to its end. An orderly one takes the file away, so that nobody has to ask whether the task runs.
 struct TaskLock {
-  TaskLock(long taskId, const std::string& path) : taskId(taskId), file(path) {}
+  TaskLock(long taskId, const std::string& path)
+      : taskId(taskId), file(FileLock::LockLater, path), isHeld(file.AcquireUnlessLocked()) {}
   ~TaskLock() {
-    if (taskId != getpid()) return;
+    if (!isHeld || taskId != getpid()) return;
     DeleteIpcFile(GetTaskFileName(taskId, TaskFile::StartTime));
     file.Remove();
   }
 
   const long taskId;
   FileLock file;
+  const bool isHeld;  // unless a task in another container has the same number
 };
 
 // The lock by which others see that the task lives. The process has one, whichever of its contexts comes first.
 // Everything else of the task is written under it: the clean-up removes the files of a dead task under the same lock.
-// False when the process has it already.
+// False when it was locked already.
 bool LockTask(long taskId) {
   static std::mutex mutex;
   static std::unique_ptr<TaskLock> taskLock;
@@ -78,7 +80,7 @@ bool LockTask(long taskId) {
   // Nobody else can be this task: a lock that is closed to this user was left by another one.
   if (access(path.c_str(), R_OK) != 0 && errno == EACCES) unlink(path.c_str());
   taskLock = std::make_unique<TaskLock>(taskId, path);
-  return true;
+  return taskLock->isHeld;
 }
 
 }  // namespace

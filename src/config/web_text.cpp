@@ -162,11 +162,11 @@ std::string UnescapeBackslashes(std::string_view text) {
   std::string result;
   result.reserve(text.size());
   for (size_t i = 0; i < text.size(); i++) {
-    if (text[i] == '\\' && i + 1 < text.size()) {
-      char c = text[++i];
-      result += c == 'n' ? '\n' : c == 'r' ? '\r' : c == 't' ? '\t' : c;
-    } else {
+    if (text[i] != '\\') {
       result += text[i];
+    } else if (++i < text.size()) {
+      const char c = text[i];
+      result += c == 'n' ? '\n' : c == 'r' ? '\r' : c == 't' ? '\t' : c;
     }
   }
   return result;

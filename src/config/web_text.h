@@ -16,14 +16,15 @@ size_t CountLetters(std::string_view text);
 std::string UrlEncode(std::string_view text);
 // A value for the address of a page: the same for all bytes but letters, digits and -._~/:
 std::string EncodeForAddress(std::string_view text);
-// An address as browsers show it: "/caf\u00e9" for "/caf%C3%A9". Escapes that are no letter, such as "%20" and "%2F", and
-// those of invisible signs stay.
+// An address as browsers show it: "/caf\u00e9" for "/caf%C3%A9". Escapes that are no letter, such as "%20" and "%2F",
+// and those of invisible signs stay.
 std::string DecodeLetters(std::string_view address);
 
 // For a text in a template, which shows it as it was: a backslash before "$", "{" and "}". One
 // that has neither of the first two stays.
 std::string EscapeBracesAndDollar(std::string_view text);
-// \n, \r and \t become control characters; any other character after a backslash stands for itself.
+// \n, \r and \t become control characters; any other character after a backslash stands for itself. One at the end
+// goes.
 std::string UnescapeBackslashes(std::string_view text);
 
 // Letters lowered, digits kept, "_" for all else: names of profiles and fields.

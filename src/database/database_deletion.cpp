@@ -14,6 +14,7 @@
 #include "net/sql/sql_connection.h"
 #include "tasks/database_outcome.h"
 #include "tasks/database_writing.h"
+#include "tasks/jobs.h"
 
 namespace {
 
@@ -38,7 +39,10 @@ void DeleteDatabaseOfProfile(ConfigNode* node) {
 }
 
 const bool hooksRegistered = [] {
-  hooks.deleteProfile = DeleteDatabaseOfProfile;
+  hooks.deleteProfile = [](ConfigNode* node) {
+    DeleteDatabaseOfProfile(node);
+    TakeProfileFromJobs(node->GetContext(), node->GetName());
+  };
   return true;
 }();
 

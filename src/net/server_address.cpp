@@ -1,5 +1,7 @@
 #include "net/server_address.h"
 
+#include <arpa/inet.h>
+
 #include <algorithm>
 #include <charconv>
 
@@ -64,6 +66,8 @@ std::optional<HostAndPort> ParseHostAndPort(std::string_view text) {
   if (!hasBrackets && hostEnd != text.npos && text.find(':', hostEnd + 1) != text.npos) hostEnd = text.npos;
   server.host = text.substr(hasBrackets, hostEnd - hasBrackets);
   if (server.host.empty() || server.host.find_first_of("@/% ") != std::string::npos) return {};
+  if (in6_addr address; Contains(server.host, ':') && inet_pton(AF_INET6, server.host.c_str(), &address) != 1)
+    return {};
   if (hostEnd == text.npos) return hasBrackets ? std::optional<HostAndPort>() : server;
 
   text.remove_prefix(hostEnd + hasBrackets);

@@ -1,3 +1,6 @@
+// Newer versions of the library want other functions for reading ahead, which Debian 12 does not have.
+#define SSH_SUPPRESS_DEPRECATED
+
 #include <fcntl.h>
 #include <libssh/libssh.h>
 #include <libssh/sftp.h>

@@ -105,13 +105,9 @@ Value QueryDbCalendar(Call& call) {
   return {};
 }
 
-// Writes all tables of a report, or one of its elements, into a file, or to the standard output when the path is empty.
+// Into a file, or to the standard output when the path is empty.
 Value WriteCsvTable(Call& call) {
-  RunContext& ctx = call.ctx;
-  ConfigNode* node = call.Node(0);
   const std::string path(call.Text(1));
-  const CsvFormat format{.disarmsFormulas = call.Bool(2)};
-  ReportQuery query(GetCurrentDatabase(ctx), node, GetCurrentView(ctx), ReportQuery::ElementsAlone);
   std::optional<FileReplacement> file;
   if (!path.empty()) file.emplace(path);
   auto write = [&](std::string_view text) {
@@ -122,10 +118,7 @@ Value WriteCsvTable(Call& call) {
       FlushStandardOutput();
     }
   };
-  for (const ReportQuery::Element& element : query.GetElements()) {
-    if (&element != &query.GetElements().front()) write("\n");
-    WriteCsvTable(query.GetFields(), *element.answer, format, write);
-  }
+  WriteReportAsCsv(call.ctx, call.Node(0), {.isForSpreadsheets = call.Bool(2)}, write);
   if (file) file->Finish();
   return {};
 }

@@ -103,11 +103,13 @@ void TableAnswer::AddSortTextOfRow(size_t group, std::string& text) const {
   }
 }
 
+// With several names in a row, one of them is enough.
 bool TableAnswer::IsFound(size_t group) const {
-  for (size_t column = 0; column < columns.size() && !foundItems.empty(); column++) {
-    if (columns[column].isItem && !foundItems[keyOfColumn[column]].Contains(GetItem(group, column))) return false;
+  if (foundItems.empty()) return true;
+  for (size_t column = 0; column < columns.size(); column++) {
+    if (columns[column].isItem && foundItems[keyOfColumn[column]].Contains(GetItem(group, column))) return true;
   }
-  return true;
+  return false;
 }
 
 void TableAnswer::TakeTotals() {
@@ -127,6 +129,7 @@ void TableAnswer::TakeTotals() {
     if (!IsFound(group)) continue;
     ReportCell rank = isRanked ? rows.GetCell(group, element.sortColumn) : ReportCell::OfInt(0);
     first.Add({rank.kind == ReportCell::Nothing ? lastRank : rank.AsFloat(), group});
+    if (rank.kind != ReportCell::Nothing && rank.AsFloat() != 0) rowsWithNumber++;
   }
   rowCount = first.GetCount();
   const RowOrder order{.largestFirst = element.largestFirst, .textsDescend = !isRanked && element.largestFirst};
@@ -159,6 +162,9 @@ std::vector<ReportCell> TableAnswer::GetTotals() const {
 }
 
 void TableAnswer::WriteMore(ConfigNode* result) const {
+  if (element.sortColumn >= 0 && !columns[element.sortColumn].isItem) {
+    WriteNumberNode(result, "rows_with_number", ReportCell::OfInt(static_cast<int64_t>(rowsWithNumber)));
+  }
   if (element.find.empty()) return;
   WriteNumberNode(result, "number_of_items", ReportCell::OfInt(static_cast<int64_t>(searchedRows)));
 }

@@ -33,8 +33,7 @@ int64_t GetNextTime(int64_t time, TimeAxis::Period period) {
 TimeAxis::TimeAxis(const DatabaseFieldSet& fields, TimeRange time) : TimeAxis(time, ChoosePeriod(fields, time)) {}
 
 TimeAxis::TimeAxis(TimeRange time, Period period) : period(period) {
-  const int64_t end = period == Hour ? GetNextTime(time.last, Day) : time.last + 1;
-  for (int64_t at = ParseDateTimeToEpoch(GetItemText(time.first, std::min(period, Day))); at < end;
+  for (int64_t at = ParseDateTimeToEpoch(GetItemText(time.first, std::min(period, Day))); at <= time.last;
        at = GetNextTime(at, period)) {
     times.push_back(at);
   }

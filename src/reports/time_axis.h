@@ -19,7 +19,8 @@ class TimeAxis {
   enum Period { Year = 1, Month, Day, Hour };  // the level of its item
 
   // All hours of up to three days, days for up to a year, then months, as far as the field with date and time tells
-  // them apart. The range is not empty.
+  // them apart. The range is not empty. Nothing follows its last time: hours that are still to come would look as if
+  // nobody had come.
   TimeAxis(const DatabaseFieldSet& fields, TimeRange time);
   TimeAxis(TimeRange time, Period period);
 

@@ -1,7 +1,9 @@
 #include "tasks/background_task.h"
 
 #include <sys/wait.h>
+#include <unistd.h>
 
+#include <cstdio>
 #include <ctime>
 #include <functional>
 #include <utility>
@@ -9,6 +11,7 @@
 #include "base/files.h"
 #include "base/processes.h"
 #include "base/system_facts.h"
+#include "base/terminal_text.h"
 #include "config/config_node.h"
 #include "config/hooks.h"
 #include "config/ipc_files.h"
@@ -44,12 +47,15 @@ std::vector<sstring> ComposeArguments(RunContext& ctx, const BackgroundTask& tas
     if (!task.profile.empty()) add("-p", task.profile);
     add("-a", task.action);
     add("-volatile.task_originator", task.originator);
-    std::vector<const char*> inherited = {"visitor_address", "authenticated_user"};
-    if (task.foreground) inherited.push_back("waiting_mails");  // whoever waits for the step takes them
-    for (const char* name : inherited) {
+    const auto inherit = [&](const char* name) {
       const std::string value(OptionText(ctx.processState.volatileNode, name));
       if (!value.empty()) arguments.insert(arguments.end(), {std::string("-volatile.") + name, value});
-    }
+      return !value.empty();
+    };
+    inherit("visitor_address");
+    inherit("authenticated_user");
+    // Whoever waits for the run takes its mails, and tells himself of several runs together.
+    if (task.foreground && inherit("waiting_mails") && task.isOneOfSeveral) add("-volatile.is_one_of_several", "true");
     if (!task.reportId.empty()) add("-volatile.update_report_id", task.reportId);
   }
   if (task.options) AddOptions(task.options, "", arguments);
@@ -69,14 +75,44 @@ std::function<bool(long)> MakeEndOfPatience(const BackgroundTask& task) {
   };
 }
 
+// The errors of a command go on to those of this process as they come. The last line stays.
+class CommandErrors {
+ public:
+  ~CommandErrors() {
+    if (file) fclose(file);
+  }
+  int GetDescriptor() const { return file ? fileno(file) : STDERR_FILENO; }
+  void PassOn() {
+    char buffer[4096];
+    for (ssize_t n; file && (n = pread(fileno(file), buffer, sizeof buffer, passedOn)) > 0; passedOn += n) {
+      (void)!write(STDERR_FILENO, buffer, static_cast<size_t>(n));
+      end.append(buffer, static_cast<size_t>(n));
+      end.erase(0, end.size() - std::min(end.size(), sizeof buffer));
+    }
+  }
+  std::string GetLastLine() const {
+    std::string text = end.substr(0, end.find_last_not_of(" \r\n") + 1);
+    text.erase(0, text.rfind('\n') + 1);
+    constexpr std::string_view markOfThisProgram = "#### ";
+    return MakePlainLine(text.starts_with(markOfThisProgram) ? text.substr(markOfThisProgram.size()) : text);
+  }
+
+ private:
+  FILE* const file = tmpfile();
+  off_t passedOn = 0;
+  std::string end;
+};
+
 // Who is cancelled while he waits cancels that, too.
-int RunUntilCancelled(const BackgroundTask& task, const sstring& program, const std::vector<sstring>& arguments) {
-  const bool isCommand = !task.commandLine.empty();
+int RunUntilCancelled(const BackgroundTask& task, const sstring& program, const std::vector<sstring>& arguments,
+                      CommandErrors* errors) {
+  const bool isCommand = errors != nullptr;
   const std::function<bool(long)> isPatienceOver = MakeEndOfPatience(task);
   long process = 0;
   bool wasAskedToEnd = false;
   const auto isEnough = [&](long id) {
     process = id;
+    if (isCommand) errors->PassOn();
     LookForTaskRequests(GetProcessId());
     if (!IsCancelRequested()) return isPatienceOver && isPatienceOver(id);
     if (!isCommand && !std::exchange(wasAskedToEnd, true)) {
@@ -84,7 +120,9 @@ int RunUntilCancelled(const BackgroundTask& task, const sstring& program, const 
     }
     return isCommand;
   };
-  const int status = RunForegroundProcess(program, arguments, isEnough, isCommand);
+  const int status = RunForegroundProcess(program, arguments, isEnough, isCommand,
+                                          isCommand ? errors->GetDescriptor() : STDERR_FILENO);
+  if (isCommand) errors->PassOn();
   if (!IsCancelRequested()) return status;
   if (isCommand) EndProcessGroup(process);
   EndCancelledTask();
@@ -92,10 +130,16 @@ int RunUntilCancelled(const BackgroundTask& task, const sstring& program, const 
 
 int RunAndWait(RunContext& ctx, const BackgroundTask& task, const sstring& program,
                const std::vector<sstring>& arguments) {
+  sstring& errorText = ctx.State<TaskState>().childErrorText;
+  if (!task.commandLine.empty()) {
+    CommandErrors errors;
+    const int status = RunUntilCancelled(task, program, arguments, &errors);
+    errorText = errors.GetLastLine();
+    return status;
+  }
   const std::string errorFile = GetTaskFileName(GetProcessId(), TaskFile::ChildErrorMessage);
   DeleteIpcFile(errorFile);
-  const int status = RunUntilCancelled(task, program, arguments);
-  sstring& errorText = ctx.State<TaskState>().childErrorText;
+  const int status = RunUntilCancelled(task, program, arguments, nullptr);
   errorText = "";
   if (IpcFileExists(errorFile)) {
     errorText = ReadFileToString(GetIpcFilePath(errorFile), true);

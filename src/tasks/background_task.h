@@ -26,8 +26,9 @@ struct BackgroundTask {
 // The originator of updates that nobody has asked for: somebody reads the database. Nobody gets mails about them.
 constexpr const char* readerOfDatabase = "reader";
 
-// Starts the task. In the foreground the result is its wait status, and TaskState::childErrorText says why it
-// failed; in the background the result is its id. Raises an error when a background process cannot be started.
+// Starts the task. In the foreground the result is its wait status, and TaskState::childErrorText says why it failed:
+// of a command it is the last line of its errors. In the background the result is its id. Raises an error when a
+// background process cannot be started.
 long StartBackgroundTask(RunContext& ctx, const BackgroundTask& task);
 
 // Whether the build or update has read all that there is, and waits for what the log will bring.

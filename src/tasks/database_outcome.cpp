@@ -1,5 +1,6 @@
 #include "tasks/database_outcome.h"
 
+#include <cstdlib>
 #include <ctime>
 
 #include "base/directories.h"
@@ -33,6 +34,14 @@ void Write(const std::string& directory, ConfigNode* outcome) {
   WriteInEmergency([&] { WriteStringToFile(ToConfigText(outcome), path); });
 }
 
+// A job that only waits for its mails may have begun anew meanwhile: then the newer outcome stays.
+bool IsLastOutcome(const std::string& directory, ConfigNode* outcome) {
+  const std::string path = directory + "outcome.cfg";
+  const OwnedNode last(NewNode(outcome->GetContext(), nullptr, "outcome"));
+  ReadConfigFromString(last.get(), ReadFileIfExists(path).value_or(""), path);
+  return OptionText(last.get(), "task_id") == OptionText(outcome, "task_id");
+}
+
 void WriteEnd(const std::string& directory, ConfigNode* outcome, std::string_view state, std::string_view text) {
   SetNodeInt(outcome, "ended", time(nullptr));
   SetNodeString(outcome, "state", state);
@@ -40,6 +49,15 @@ void WriteEnd(const std::string& directory, ConfigNode* outcome, std::string_vie
   const TaskState& task = outcome->GetContext().State<TaskState>();
   if (task.unreadableLogLines * 10 > task.usableLogLines) SetNodeBool(outcome, "lacks_lines", true);
   Write(directory, outcome);
+}
+
+// After a restart of the machine another task may have the same id.
+bool IsStillRunning(ConfigNode* outcome) {
+  const long task = OptionInt(outcome, "task_id", 0);
+  if (!IsTaskRunning(task)) return false;
+  const std::string taskStart = ReadFileIfExists(GetTaskFilePath(task, TaskFile::StartTime)).value_or("");
+  const std::string begun(OptionText(outcome, "begun"));
+  return strtoll(taskStart.c_str(), nullptr, 10) <= strtoll(begun.c_str(), nullptr, 10);
 }
 
 ConfigNode* NewOutcome(RunContext& ctx, std::string_view action, std::string_view originator, long task) {
@@ -69,23 +87,26 @@ void RunWithOutcome(RunContext& ctx, const std::string& directory, const std::fu
   const OwnedNode outcome(NewOutcome(ctx, GetActionName(ctx), originator, task));
   Write(directory, outcome.get());
   const auto writeEnd = [&](std::string_view state, std::string_view text) {
+    if (IsLastOutcome(directory, outcome.get())) WriteEnd(directory, outcome.get(), state, text);
+  };
+  const auto tryToWriteEnd = [&](std::string_view state, std::string_view text) {
     try {
-      WriteEnd(directory, outcome.get(), state, text);
+      writeEnd(state, text);
     } catch (const Error&) {  // on a full disk this fails as well
     }
   };
   try {
     operation();
   } catch (const EndOfRun&) {
-    writeEnd("cancelled", "");
+    tryToWriteEnd("cancelled", "");
     throw;
   } catch (const Error& error) {
     ctx.State<TaskState>().lastOperationResult = GetErrorText(ctx, error);
     ctx.State<TaskState>().operationFailed = true;
-    writeEnd("failed", WithoutExcerpt(GetErrorText(ctx, error)));
+    tryToWriteEnd("failed", WithoutExcerpt(GetErrorText(ctx, error)));
     throw;
   }
-  WriteEnd(directory, outcome.get(), "done", ctx.State<TaskState>().lastOperationResult);
+  writeEnd("done", ctx.State<TaskState>().lastOperationResult);
 }
 
 void NoteFailedStart(RunContext& ctx, const std::string& directory, const BackgroundTask& started, long task,
@@ -105,7 +126,8 @@ bool ReadOutcome(const std::string& directory, ConfigNode* outcome) {
   const std::optional<std::string> text = ReadFileIfExists(path);
   if (!text) return false;
   ReadConfigFromString(outcome, *text, path);
-  const bool isRunning = OptionText(outcome, "state") == "running";
-  if (isRunning && !IsTaskRunning(OptionInt(outcome, "task_id", 0))) SetNodeString(outcome, "state", "interrupted");
+  if (OptionText(outcome, "state") == "running" && !IsStillRunning(outcome)) {
+    SetNodeString(outcome, "state", "interrupted");
+  }
   return true;
 }

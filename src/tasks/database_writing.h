@@ -12,8 +12,9 @@ struct DatabaseWriteLock {
   NoForcedEnd noForcedEnd;
 };
 
-// Takes the write lock of a profile's database and keeps it for the run, which writes no other one. Raises an error
-// when another process writes the database.
+// Takes the write lock of a profile's database and keeps it for the run, which writes no other one. While another
+// process writes the database, the run of a job or a command waits some minutes: jobs may begin together. Raises an
+// error when that takes longer, and at once for pages.
 void LockDatabaseForWriting(const Profile& profile);
 void ReleaseDatabaseWriteLock(RunContext& ctx);
 bool IsWritingDatabase(RunContext& ctx);  // the run has it

@@ -2,19 +2,24 @@
 
 #include <sys/wait.h>
 
-#include <limits>
+#include <algorithm>
+#include <iterator>
 #include <string_view>
 #include <utility>
 
 #include "base/errors.h"
+#include "base/file_lock.h"
+#include "base/files.h"
 #include "base/system_facts.h"
 #include "config/config_node.h"
 #include "config/installation.h"
+#include "config/ipc_files.h"
 #include "config/messages.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "config/profile.h"
 #include "config/profile_pattern.h"
+#include "config/task_files.h"
 #include "tasks/background_task.h"
 #include "tasks/database_outcome.h"
 #include "tasks/safe_points.h"
@@ -31,6 +36,8 @@ std::vector<sstring> GetProfilesOfAction(RunContext& ctx, ConfigNode* action) {
 }
 
 namespace {
+
+constexpr std::string_view runCommand = "run_command";  // an action that only jobs know
 
 BackgroundTask DescribeAction(ConfigNode* action) {
   BackgroundTask task{.action = GetNodeString(action, "type"),
@@ -54,14 +61,14 @@ std::string DescribeStatus(int status) {
   return "exit status " + std::to_string(WEXITSTATUS(status));
 }
 
-// Why the command failed; "" when it did not.
-std::string RunCommand(RunContext& ctx, ConfigNode* action, BackgroundTask task) {
+std::vector<FailedStep> RunCommand(RunContext& ctx, ConfigNode* action, BackgroundTask task) {
   task.commandLine = GetNodeString(action, "command");
   const int status = StartBackgroundTask(ctx, task);
-  if (status == 0) return "";
-  const std::string reason = GetMessageText(ctx, "$lang_messages.ERROR_JOB_COMMAND_FAILED", {DescribeStatus(status)});
+  if (status == 0) return {};
+  std::string reason = GetMessageText(ctx, "$lang_messages.ERROR_JOB_COMMAND_FAILED", {DescribeStatus(status)});
+  if (const sstring& error = ctx.State<TaskState>().childErrorText; !error.empty()) reason += " " + error;
   WriteTaskLogLine("ERROR", task.action, {}, {}, {}, task.originator + ": " + reason);
-  return reason;
+  return {{"", reason}};
 }
 
 // Whether `outcome` tells of a build or an update of the profile: the last one, which may still run.
@@ -76,15 +83,17 @@ bool ReadUpdate(RunContext& ctx, const sstring& profile, ConfigNode* outcome) {
   }
 }
 
-// Whether another update than this one runs, or was done since this one began: what it reads is not read twice.
-constexpr time_t notBegun = std::numeric_limits<time_t>::max();
+bool IsDoneSince(ConfigNode* outcome, time_t begin) {
+  return OptionText(outcome, "state") == "done" &&
+         static_cast<time_t>(outcome->FindSubnode("ended")->GetUint64Value()) >= begin;
+}
+
+// Whether another update than this one runs, or was done since this one began.
 bool IsUpdatedByAnother(RunContext& ctx, const BackgroundTask& update, time_t begin) {
   const OwnedNode outcome(NewNode(ctx, nullptr, "outcome"));
   if (!ReadUpdate(ctx, update.profile, outcome.get())) return false;
-  const std::string_view state = OptionText(outcome.get(), "state");
-  const bool isDone = state == "done" && OptionText(outcome.get(), "originator") != update.originator &&
-                      static_cast<time_t>(outcome->FindSubnode("ended")->GetUint64Value()) >= begin;
-  return state == "running" || isDone;
+  const bool isOther = OptionText(outcome.get(), "originator") != update.originator;
+  return OptionText(outcome.get(), "state") == "running" || (isOther && IsDoneSince(outcome.get(), begin));
 }
 
 // One that follows a log without an end goes on for ever.
@@ -99,11 +108,17 @@ void AwaitOtherUpdate(RunContext& ctx, const sstring& profile) {
   }
 }
 
-// The same for an action of the program.
+std::string DescribeFailedRun(RunContext& ctx, const std::string& action, const sstring& profile,
+                              const std::string& reason) {
+  ConfigNode* label = ctx.processState.root->GetSubnodeByPath("lang_stats.progress.major_task." + action);
+  return GetMessageText(ctx, "$lang_messages.ERROR_JOB_STEP_FAILED",
+                        {(profile.empty() ? "" : profile + ": ") + (label ? GetShownText(label) : action), reason});
+}
+
+// Returns why the action has failed for the profile; "" when it has not.
 std::string RunForProfile(RunContext& ctx, BackgroundTask task, const sstring& profile, ConfigNode* results) {
   const bool isUpdate = task.action == "update_database";
   task.profile = profile;
-  if (isUpdate && IsUpdatedByAnother(ctx, task, notBegun)) return "";
   const time_t begin = time(nullptr);
   const int status = StartBackgroundTask(ctx, task);
   const sstring& error = ctx.State<TaskState>().childErrorText;
@@ -112,48 +127,121 @@ std::string RunForProfile(RunContext& ctx, BackgroundTask task, const sstring& p
     SetNodeInt(result, "retval", status);
     if (!error.empty()) SetNodeString(result, "error_message", error);
   }
-  if (status == 0 || (isUpdate && IsUpdatedByAnother(ctx, task, begin))) return "";  // jobs may begin together
+  // It has waited in vain for one that takes long, or follows a log without an end.
+  if (status == 0 || (isUpdate && IsUpdatedByAnother(ctx, task, begin))) return "";
   if (!profile.empty() && !ctx.processState.profiles->FindSubnode(profile)) return DescribeMissingProfile(ctx, profile);
-  ConfigNode* label = ctx.processState.root->GetSubnodeByPath("lang_stats.progress.major_task." + task.action);
-  return GetMessageText(ctx, "$lang_messages.ERROR_JOB_STEP_FAILED",
-                        {(profile.empty() ? "" : profile + ": ") + (label ? GetShownText(label) : task.action),
-                         error.empty() ? "(" + DescribeStatus(status) + ")" : error});
+  return DescribeFailedRun(ctx, task.action, profile, error.empty() ? "(" + DescribeStatus(status) + ")" : error);
 }
 
-void RunStep(RunContext& ctx, ConfigNode* action, bool isLast, ConfigNode* results, std::vector<FailedStep>& failed) {
-  const auto note = [&](const sstring& profile, std::string reason) {
-    if (!reason.empty()) failed.push_back({profile, std::move(reason)});
-  };
-  if (!action->HasSubnode("type")) throw Error("$lang_messages.ERROR_JOB_STEP_WITHOUT_TYPE", {action->GetName()});
+std::vector<FailedStep> RunAction(RunContext& ctx, ConfigNode* action, bool isLast, ConfigNode* results) {
   BackgroundTask task = DescribeAction(action);
   const std::string_view named = OptionText(action, "profile");
   WriteTaskLogLine("RUN_SCHEDULED_TASK", task.action, named);
-  if (task.action == "run_command") return note("", RunCommand(ctx, action, task));
+  if (task.action == runCommand) return RunCommand(ctx, action, task);
   const std::vector<sstring> profiles = GetProfilesOfAction(ctx, action);
   task.isOneOfSeveral = profiles.size() > 1;
-  if (profiles.empty() && named != "*") note("", DescribeMissingProfile(ctx, GetProfilePattern(std::string(named))));
-  for (const sstring& profile : profiles) note(profile, RunForProfile(ctx, task, profile, results));
-  // The next step may mail what another job is just adding.
-  if (task.action != "update_database" || isLast) return;
-  for (const sstring& profile : profiles) AwaitOtherUpdate(ctx, profile);
+  if (profiles.empty() && named != "*") return {{"", DescribeMissingProfile(ctx, GetProfilePattern(sstring(named)))}};
+  std::vector<FailedStep> failed;
+  for (const sstring& profile : profiles) {
+    const std::string reason = RunForProfile(ctx, task, profile, results);
+    if (!reason.empty()) failed.push_back({profile, reason});
+  }
+  if (task.action == "update_database" && !isLast) {
+    for (const sstring& profile : profiles) AwaitOtherUpdate(ctx, profile);
+  }
+  return failed;
 }
 
 }  // namespace
+
+std::string JoinReasons(RunContext& ctx, const std::vector<FailedStep>& failed) {
+  constexpr size_t most = 10;
+  std::string reasons;
+  for (size_t i = 0; i < std::min(most, failed.size()); i++) reasons += (i == 0 ? "" : " ") + failed[i].reason;
+  if (failed.size() <= most) return reasons;
+  const std::string others = std::to_string(failed.size() - most);
+  return reasons + " " + GetMessageText(ctx, "$lang_messages.MSG_MORE_REASONS", {others});
+}
+
+std::vector<FailedStep> RunScheduledAction(RunContext& ctx, ConfigNode* action, bool isLast, ConfigNode* results) {
+  try {
+    if (!action->HasSubnode("type")) throw Error("$lang_messages.ERROR_JOB_STEP_WITHOUT_TYPE", {action->GetName()});
+    return RunAction(ctx, action, isLast, results);
+  } catch (const Error& error) {
+    return {{"", GetErrorText(ctx, error)}};
+  }
+}
 
 std::vector<FailedStep> RunScheduledTask(RunContext& ctx, ConfigNode* entry, ConfigNode* results) {
   std::vector<FailedStep> failed;
   const std::vector<ConfigNode*>& actions = entry->GetSubnodeByPath("actions", IfMissing::Raise)->Subnodes();
   for (ConfigNode* action : actions) {
-    try {
-      RunStep(ctx, action, action == actions.back(), results ? AddSubnode(results, action->GetName()) : nullptr,
-              failed);
-    } catch (const Error& error) {  // the others run all the same
-      failed.push_back({"", GetErrorText(ctx, error)});
-    }
+    ConfigNode* itsResults = results ? AddSubnode(results, action->GetName()) : nullptr;
+    std::ranges::move(RunScheduledAction(ctx, action, action == actions.back(), itsResults),
+                      std::back_inserter(failed));
   }
   return failed;
 }
 
+std::vector<FailedStep> DescribeInterruptedAction(RunContext& ctx, ConfigNode* action, time_t begin) {
+  const std::string type(OptionText(action, "type"));
+  const std::string reason = GetMessageText(ctx, "$lang_messages.ERROR_JOB_INTERRUPTED");
+  std::vector<FailedStep> failed;
+  for (const sstring& profile : GetProfilesOfAction(ctx, action)) {
+    const OwnedNode outcome(NewNode(ctx, nullptr, "outcome"));
+    const bool isUpdated =
+        type == "update_database" && ReadUpdate(ctx, profile, outcome.get()) && IsDoneSince(outcome.get(), begin);
+    if (!isUpdated) failed.push_back({profile, DescribeFailedRun(ctx, type, profile, reason)});
+  }
+  return failed;
+}
+
+static std::string GetFileName(std::string_view job) {
+  return ReplaceAll(job, "/", "%2F");
+}
+
 std::string GetJobOutcomePlace(std::string_view job) {
-  return GetLogAnalysisInfoDirectory() + "JobOutcomes/" + ReplaceAll(job, "/", "%2F") + ".";
+  return GetLogAnalysisInfoDirectory() + "JobOutcomes/" + GetFileName(job) + ".";
+}
+
+std::string GetJobLockPath(std::string_view job) {
+  return GetJobOutcomePlace(job) + "lock";
+}
+
+std::string GetJobRunLockPath(std::string_view job, long process) {
+  return GetIpcFilePath("Job-" + GetFileName(job) + "-" + std::to_string(process) + ".lock");
+}
+
+bool ReadJobOutcome(std::string_view job, ConfigNode* outcome) {
+  for (bool isCertain = false; ReadOutcome(GetJobOutcomePlace(job), outcome); isCertain = true) {
+    const long process = OptionInt(outcome, "task_id", 0);
+    if (OptionText(outcome, "state") != "interrupted") return true;
+    const bool isRunning = FileLock::SeemsLocked(GetJobLockPath(job));
+    if (isRunning || FileLock::SeemsLocked(GetJobRunLockPath(job, process))) {
+      const bool isCancelled = FileExists(GetTaskFilePath(process, TaskFile::Cancel));
+      SetNodeString(outcome, "state", isCancelled ? "cancelling" : isRunning ? "running" : "mailing");
+      return true;
+    }
+    if (isCertain) return true;  // else it may have noted its end meanwhile
+  }
+  return false;
+}
+
+void TakeProfileFromJobs(RunContext& ctx, std::string_view profile) {
+  const FileLock lock(GetLockPath("schedule"));
+  ConfigNode* schedule = ctx.processState.schedule = ReadGroupAgain(ctx, "schedule");
+  bool isChanged = false;
+  for (ConfigNode* job : schedule->Subnodes()) {
+    ConfigNode* actions = job->FindSubnode("actions");
+    std::vector<ConfigNode*> doomed = actions ? actions->Subnodes() : std::vector<ConfigNode*>();
+    std::erase_if(doomed, [&](ConfigNode* action) { return OptionText(action, "profile") != profile; });
+    if (doomed.empty()) continue;
+    isChanged = true;
+    if (doomed.size() == actions->GetSubnodeCount()) {
+      SetNodeBool(job, "disabled", true);
+    } else {
+      for (ConfigNode* action : doomed) actions->DeleteSubnode(action);
+    }
+  }
+  if (isChanged) schedule->SaveToFile();
 }

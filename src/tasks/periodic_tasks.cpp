@@ -2,6 +2,7 @@
 
 #include <unistd.h>
 
+#include <algorithm>
 #include <atomic>
 #include <cerrno>
 #include <cstdio>
@@ -13,6 +14,7 @@
 #include "config/hooks.h"
 #include "config/installation.h"
 #include "config/ipc_files.h"
+#include "config/node_access.h"
 #include "config/run_context.h"
 #include "tasks/cleanup.h"
 #include "tasks/safe_points.h"
@@ -32,8 +34,9 @@ void ExitIfMasterProcessGone() {
 }
 
 void DoPeriodicTasks(RunContext& ctx, bool handleRequests) {
-  constexpr int64_t readersNeed = 60;  // seconds, for what was deleted while they had it open
-  EmptyTrash(readersNeed);
+  // Somebody may still read what was deleted, and pages put there what they need until their end.
+  const int longestPage = GetOptionInt(ctx, "miscellaneous.ipc_timeout", 0);
+  EmptyTrash(std::max(longestPage, 60));
   static std::atomic<time_t> lastCleanup = 0;
   const time_t now = time(nullptr);
   if (now - lastCleanup > 3600) {

@@ -67,13 +67,11 @@ void ReloadScheduleIfChanged(RunContext& ctx) {
   state.schedule = state.root->GetSubnodeByPath("schedule", IfMissing::Create);
 }
 
-void StartScheduleEntry(RunContext& ctx, ConfigNode* entry) {
+void StartScheduleEntry(RunContext& ctx, ConfigNode* entry, const char* originator) {
   const OwnedNode options(NewStringNode(ctx, ""));
   AddSubnode(options.get(), "tnn", entry->GetName());
-  StartBackgroundTask(ctx, {.action = "run_scheduler_task",
-                            .options = options.get(),
-                            .originator = "run_scheduler_task",
-                            .independent = true});
+  StartBackgroundTask(
+      ctx, {.action = "run_scheduler_task", .options = options.get(), .originator = originator, .independent = true});
 }
 
 namespace {
@@ -128,6 +126,12 @@ time_t BeginPass(RunContext& ctx, time_t thisMinute) {
   return std::max(last, thisMinute - year);
 }
 
+bool IsInterrupted(RunContext& ctx, ConfigNode* entry) {
+  const OwnedNode outcome(NewNode(ctx, nullptr, "outcome"));
+  return !OptionBool(entry, "disabled", false) && ReadJobOutcome(entry->GetName(), outcome.get()) &&
+         OptionText(outcome.get(), "state") == "interrupted";
+}
+
 // People look there for how the job has ended the last time. Once is enough: the next pass is in a minute.
 void NoteBrokenEntry(RunContext& ctx, ConfigNode* entry, const std::string& reason) {
   const std::string place = GetJobOutcomePlace(entry->GetName());
@@ -146,13 +150,18 @@ std::string RunScheduler(RunContext& ctx, time_t now) {
   // Raises when the file is damaged: what is due then starts when somebody has mended it.
   ReloadScheduleIfChanged(ctx);
   const std::vector<ConfigNode*>& entries = ctx.processState.schedule->Subnodes();
+  const bool isFirstPass = ctx.State<TaskState>().lastSchedulerPass == 0;
   const time_t last = BeginPass(ctx, thisMinute);
   std::string broken;
   for (ConfigNode* entry : entries) {
     try {
       time_t time = last + minute;
       while (time <= thisMinute && !IsDueAt(entry, time)) time += minute;
-      if (time <= thisMinute) StartScheduleEntry(ctx, entry);
+      if (time <= thisMinute) {
+        StartScheduleEntry(ctx, entry);
+      } else if (isFirstPass && IsInterrupted(ctx, entry)) {
+        StartScheduleEntry(ctx, entry, resumedJob);
+      }
     } catch (const Error& error) {
       const std::string reason = GetErrorText(ctx, error);
       broken += (broken.empty() ? "" : " ") + reason;

@@ -23,8 +23,9 @@ class RunContext;
 //   }
 
 // One pass over the schedule: every entry that has become due since the last pass starts once, in a process of its own,
-// even if the machine slept at its time. That process ends at once when the entry still runs since an earlier time. Call
-// it as often as you like. An entry that is broken is passed over; that stands where its outcome would, and is returned:
+// even if the machine slept at its time. The first pass of a process starts those, too, that were interrupted. That
+// process ends at once when the entry still runs since an earlier time. Call it as often as you like. An entry that is
+// broken is passed over; that stands where its outcome would, and is returned:
 // "" when all are well.
 std::string RunScheduler(RunContext& ctx, time_t now);
 void ReloadScheduleIfChanged(RunContext& ctx);
@@ -32,7 +33,10 @@ void ReloadScheduleIfChanged(RunContext& ctx);
 bool IsDue(ConfigNode* entry, const tm& localTime);
 
 // Starts an entry at once, in a process of its own.
-void StartScheduleEntry(RunContext& ctx, ConfigNode* entry);
+void StartScheduleEntry(RunContext& ctx, ConfigNode* entry, const char* originator = "run_scheduler_task");
+
+// What has started a job that goes on after it was interrupted, as when the machine went off.
+inline constexpr const char* resumedJob = "resumed_job";
 
 // The entry that -tnn names.
 ConfigNode* GetRequestedJob(RunContext& ctx);

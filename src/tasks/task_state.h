@@ -20,8 +20,8 @@ struct TaskState : FolderState {
   std::unique_ptr<DatabaseWriteLock> databaseWriteLock;  // held by a run that writes the profile's database
   sstring lastOperationResult;                           // of the last one on the database: what was done, or why not
   bool operationFailed = false;                          // that one
-  sstring childErrorText;                                // why the last foreground child failed; "" when it did not
-  bool cleanTempFoldersAtEnd = true;                     // off in the short runs that only look at a task
+  sstring childErrorText;             // why the last foreground child failed; "" when nothing is known
+  bool cleanTempFoldersAtEnd = true;  // off in the short runs that only look at a task
 
   time_t lastLookAtSchedule = 0;  // its minute
   time_t lastSchedulerPass = 0;   // the minute of the last look that could read the schedule

@@ -107,6 +107,12 @@ bool ContinueForm(RunContext& ctx, AddressFields& form) {
 
 // --- The request
 
+// A browser that gets a file stays where it was, on the page for signing in: so it is led to the report itself.
+AddressFields GetAddressOfPage(AddressFields address) {
+  std::erase_if(address, [](const auto& field) { return field.first == "as"; });
+  return address;
+}
+
 void LeadTo(WebState& web, const AddressFields& address) {
   web.answer.status = 303;
   web.answer.headers += "Location: " + BuildAddress(address) + "\r\nCache-Control: no-store\r\n";
@@ -130,7 +136,7 @@ void ShowPage(RunContext& ctx, const PageRequest& request, AddressFields form) {
   if (!isSignedIn) return ShowSignIn(ctx, request, std::move(form));
 
   if (!Find(form, "cgionly_authusername").empty()) {
-    if (!ContinueForm(ctx, form)) return LeadTo(web, web.address);
+    if (!ContinueForm(ctx, form)) return LeadTo(web, GetAddressOfPage(web.address));
   } else if (request.http.method == "POST" && !IsFormKey(ctx, Find(form, "k"))) {
     Refuse(ctx, 403, "$lang_messages.ERROR_FORM_KEY");
   }

@@ -41,8 +41,7 @@ bool AcceptsGzip(const HttpRequest& request) {
 static void TakeTextOfFile(HttpAnswer& answer) {
   constexpr off_t longest = 16 << 20;
   struct stat info = {};
-  const bool isText = answer.headers.find("Content-Type: text/") != std::string::npos;
-  if (!isText || fstat(answer.file.Get(), &info) != 0 || info.st_size > longest) return;
+  if (fstat(answer.file.Get(), &info) != 0 || info.st_size > longest) return;
   std::string text(static_cast<size_t>(info.st_size), '\0');
   if (pread(answer.file.Get(), text.data(), text.size(), 0) != info.st_size) return;
   answer.body = std::move(text);
@@ -52,7 +51,8 @@ static void TakeTextOfFile(HttpAnswer& answer) {
 void CompressPage(const HttpRequest& request, HttpAnswer& answer) {
   constexpr size_t shortest = 1'000;  // one packet of the network holds it as it is
   constexpr size_t longest = 1 << 30;
-  if (!AcceptsGzip(request)) return;
+  const bool isText = answer.headers.find("Content-Type: text/") != std::string::npos;
+  if (!isText || !AcceptsGzip(request)) return;
   TakeTextOfFile(answer);
   if (answer.body.size() < shortest || answer.body.size() > longest) return;
   try {

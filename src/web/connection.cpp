@@ -2,6 +2,7 @@
 
 #include <poll.h>
 #include <sys/stat.h>
+#include <sys/statvfs.h>
 
 #include <algorithm>
 #include <cstring>
@@ -29,24 +30,6 @@ constexpr uint64_t turn = 1 << 20;  // bytes that a fast reader gets before othe
 
 }  // namespace
 
-bool ClientLimits::Change(const std::string& network, uint64_t& held, uint64_t length) {
-  const uint64_t before = std::max(held, ownMemory) - ownMemory;
-  const uint64_t after = std::max(length, ownMemory) - ownMemory;
-  if (before != after) {
-    const auto own = takenByNetwork.try_emplace(network, 0).first;
-    const bool isTooMuch = after > before && taken + own->second + after - before > most;
-    if (!isTooMuch) {
-      taken += after - before;
-      own->second += after - before;
-    }
-    if (own->second == 0) takenByNetwork.erase(own);
-    if (isTooMuch) return false;
-  }
-  released += std::max(held, length) - length;
-  held = length;
-  return true;
-}
-
 Connection::Connection(int descriptor, SSL_CTX* tls, std::string itsPeerAddress, ClientLimits& limits)
     : socket(descriptor, tls),
       peerAddress(std::move(itsPeerAddress)),
@@ -58,7 +41,27 @@ Connection::Connection(int descriptor, SSL_CTX* tls, std::string itsPeerAddress,
 
 Connection::~Connection() {
   Hold(0);
+  HoldDisk({});
   limits.released += ownMemory;
+}
+
+// False when others need it.
+bool Connection::Hold(uint64_t length) {
+  const uint64_t before = held;
+  if (!limits.memory.Change(network, held, std::max(length, ownMemory) - ownMemory)) return false;
+  limits.released += std::max(before, held) - held;
+  return true;
+}
+
+// The same for the room that a file takes, where it has no name. There is as much for all as the disk has.
+bool Connection::HoldDisk(const Descriptor& answerFile) {
+  struct stat info = {};
+  struct statvfs disk = {};
+  const bool isOwn =
+      fstat(answerFile.Get(), &info) == 0 && info.st_nlink == 0 && fstatvfs(answerFile.Get(), &disk) == 0;
+  const uint64_t length = isOwn ? static_cast<uint64_t>(info.st_size) : 0;
+  limits.disk.SetMost(limits.disk.Taken() + length + disk.f_bavail * disk.f_frsize);
+  return limits.disk.Change(network, heldOnDisk, length);
 }
 
 void Connection::Enter(State next) {
@@ -167,7 +170,7 @@ void Connection::Refuse(int status) {
 
 void Connection::Answer(HttpAnswer answer) {
   request = {};
-  if (!Hold(input.size() + answer.body.size())) return Refuse(503);
+  if (!Hold(input.size() + answer.body.size()) || !HoldDisk(answer.file)) return Refuse(503);
   if (answer.closesConnection) keepsConnection = false;
   struct stat info = {};
   const bool isFile = fstat(answer.file.Get(), &info) == 0;
@@ -214,6 +217,7 @@ bool Connection::SendMore() {
 bool Connection::WriteAnswer() {
   if (outputStart < output.size() || (file.IsOpen() && fileSent < fileLength)) return SendMore();
   file.Close();
+  HoldDisk(file);
   std::string().swap(output);
   outputStart = 0;
   Hold(input.size());

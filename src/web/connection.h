@@ -2,24 +2,19 @@
 
 #include <chrono>
 #include <cstdint>
-#include <map>
 #include <string>
 
 #include "net/sockets.h"
 #include "web/http_message.h"
+#include "web/shares.h"
 
-// How much memory clients may take: for what they send, and for answers that they do not fetch. All connections share
-// one of these. Each has a little of its own; only what it holds beyond that counts.
+// What clients may take: for what they send, and for answers that they do not fetch. All connections share one of
+// these.
 struct ClientLimits {
   uint64_t longestBody = 0;  // of a request
-  uint64_t most = 0;         // for all connections together
-  uint64_t taken = 0;
-  std::map<std::string, uint64_t> takenByNetwork;
-  uint64_t released = 0;  // since the memory was given back to the system
-
-  // A connection that held so much holds another length from now on. False, and nothing changes, when its network or
-  // all together would have too much: each network may take half of what the others leave.
-  bool Change(const std::string& network, uint64_t& held, uint64_t length);
+  Shares memory;             // without a little that each connection has of its own
+  Shares disk;               // for files that have no name, and so end with their connection
+  uint64_t released = 0;     // of memory, since it was given back to the system
 };
 
 // One client's connection. It takes in a request, waits for the answer, sends it, and takes in the next one. Nothing
@@ -77,13 +72,15 @@ class Connection {
   int ReadHead(std::string_view head);
   void Refuse(int status);
   bool SendMore();
-  bool Hold(uint64_t length) { return limits.Change(network, held, length); }
+  bool Hold(uint64_t length);
+  bool HoldDisk(const Descriptor& answerFile);
 
   PISocket socket;
   const std::string peerAddress;
   const std::string network;
   ClientLimits& limits;
-  uint64_t held = 0;  // what counts for the limits of this connection's memory
+  uint64_t held = 0;  // what counts of this connection's memory
+  uint64_t heldOnDisk = 0;
   State state = State::Reading;
   short events = 0;
   bool hasSpoken = false;  // the client

@@ -54,7 +54,8 @@ std::string DescribeContent(RunContext& ctx, std::string_view type, int keepSeco
 }
 
 // Completes the answer with what the page has set for it.
-void TakeSettings(RunContext& ctx, PageAnswer& answer) {
+void TakeSettings(RunContext& ctx, WebState& web) {
+  PageAnswer& answer = web.answer;
   ConfigNode* settings = ctx.processState.volatileNode;
   answer.status = OptionInt(settings, "status", 200);
   answer.headers += DescribeContent(ctx, OptionText(settings, "content_type"), OptionInt(settings, "keep_seconds", 0));
@@ -63,6 +64,7 @@ void TakeSettings(RunContext& ctx, PageAnswer& answer) {
     answer.headers += "Location: " + CleanHeaderValue(address) + "\r\n";
     answer.body.clear();
   }
+  if (!web.picture.empty()) answer.body = std::move(web.picture);
   if (answer.file.IsOpen()) answer.body.clear();
   if (const std::string_view name = OptionText(settings, "download_name"); !name.empty()) {
     answer.headers += NameDownload(name);
@@ -78,9 +80,11 @@ std::string GetTextForVisitor(RunContext& ctx, const Error& error) {
 }  // namespace
 
 void DisplayAlert(RunContext& ctx, const Error& error) {
-  PageAnswer& answer = ctx.State<WebState>().answer;
+  WebState& web = ctx.State<WebState>();
+  PageAnswer& answer = web.answer;
   ConfigNode* settings = ctx.processState.volatileNode;
-  const bool isVisitorsMistake = OptionInt(settings, "status", 200) / 100 == 4;
+  const int status = OptionInt(settings, "status", 200);
+  const bool isVisitorsMistake = status / 100 == 4;
   if (!isVisitorsMistake) ReportError(ctx, error);
   const std::string text = GetTextForVisitor(ctx, error);
   if (!ctx.processState.preferences) {  // there is no tree, and so no page
@@ -92,10 +96,11 @@ void DisplayAlert(RunContext& ctx, const Error& error) {
     SetNodeString(settings, name, "");
   }
   answer.file.Close();
-  if (!isVisitorsMistake) SetNodeInt(settings, "status", 500);
+  web.picture.clear();
+  if (status < 400) SetNodeInt(settings, "status", 500);
   try {
     answer.body = EvaluatePage(ctx, "alert");
-    TakeSettings(ctx, answer);
+    TakeSettings(ctx, web);
   } catch (const Error&) {  // the menu of the profile may need what is damaged
     static_cast<HttpAnswer&>(answer) =
         MakePlainPage(500, "Error", EscapeForPage(text) + " <a href=\"?\">To the profiles</a>");
@@ -112,6 +117,6 @@ void DisplayCgiPage(RunContext& ctx, std::string_view name) {
     if (!web.request) throw;
     return DisplayAlert(ctx, error);
   }
-  TakeSettings(ctx, web.answer);
+  TakeSettings(ctx, web);
   if (!web.request) printf("%s\n", web.answer.body.c_str());
 }

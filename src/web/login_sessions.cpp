@@ -80,6 +80,7 @@ bool IsStillGood(RunContext& ctx, ConfigNode* session, ConfigNode* user, bool is
 }  // namespace
 
 void StartLoginSession(RunContext& ctx, ConfigNode* user, std::string_view password, bool isLasting) {
+  if (!ctx.State<WebState>().request) return;
   DeleteSession(ctx);
   const std::string id = ToHexadecimal(MakeRandomBytes(idLength / 2));
   const int64_t lifetime = ChooseLifetime(ctx, isLasting);

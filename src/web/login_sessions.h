@@ -10,6 +10,7 @@ class RunContext;
 
 // Begins a session for the user, in place of the one that the request belongs to. With `isLasting` it goes on for a
 // month and survives the browser. The password is kept, encrypted, only where an outside program has to check it again.
+// Without a request there is no session.
 void StartLoginSession(RunContext& ctx, ConfigNode* user, std::string_view password, bool isLasting);
 
 // The user whose session the request belongs to; null when there is none. `isUse`: somebody asked for the page, and the

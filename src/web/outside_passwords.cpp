@@ -25,11 +25,12 @@ struct OutsideAnswer {
 
 // Only an answer that is complete and good gives any right.
 OutsideAnswer AskProgram(RunContext& ctx, std::string_view username, std::string_view password) {
+  // It may read both as lines, and print the name.
+  if (HasControlCharacter(username) || HasControlCharacter(password)) return {};
   const std::string command = GetOption(ctx, "security.authentication_command_line", "");
   int status = -1;
   std::string text;
   if (command.ends_with(" -")) {
-    if (HasControlCharacter(username) || HasControlCharacter(password)) return {};  // would be lines of their own
     const Descriptor input = MakeFileInMemory(std::string(username) + "\n" + std::string(password) + "\n");
     text = ReadShellCommand(command, {}, status, input.Get());
   } else {

@@ -5,11 +5,15 @@
 #include <algorithm>
 
 #include "base/errors.h"
-#include "base/files.h"
 #include "base/sstring.h"
 #include "config/config_node.h"
+#include "config/node_access.h"
+#include "config/process_state.h"
+#include "reports/csv_table.h"
+#include "reports/table_readers.h"
 #include "script/interp/builtin.h"
 #include "script/interp/image_argument.h"
+#include "web/answer_file.h"
 #include "web/view_address.h"
 #include "web/web_state.h"
 
@@ -35,15 +39,30 @@ Value SendFile(Call& call) {
   return {};
 }
 
-// A picture is the answer, as a PNG file that is on no disk.
+// The tables of a report, or of one of its elements, as a file for spreadsheets.
+Value SendCsvTable(Call& call) {
+  RunContext& ctx = call.ctx;
+  try {
+    AnswerFile file;
+    WriteReportAsCsv(ctx, call.Node(0), {.isForSpreadsheets = true}, [&](std::string_view text) { file.Write(text); });
+    ctx.State<WebState>().answer.file = file.Finish();
+  } catch (const WriteError&) {
+    SetNodeInt(ctx.processState.volatileNode, "status", 503);
+    throw;
+  }
+  return {};
+}
+
+// A picture is the answer, as a PNG file.
 Value SendImage(Call& call) {
-  call.ctx.State<WebState>().answer.file = MakeFileInMemory(TakeImageAsPng(call, 0));
+  call.ctx.State<WebState>().picture = TakeImageAsPng(call, 0);
   return {};
 }
 
 const BuiltinFamily pageBuiltins{
     {"address", Address},
     {"send_file", SendFile},
+    {"send_csv_table", ReadTables<SendCsvTable>},
     {"send_image", SendImage},
 };
 

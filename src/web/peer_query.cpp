@@ -1,17 +1,10 @@
 #include "web/peer_query.h"
 
-#include <fcntl.h>
+#include <ctime>
 
-#include <cstdio>
-#include <cstdlib>
-
-#include "base/directories.h"
 #include "base/errors.h"
-#include "base/files.h"
 #include "base/memory_share.h"
-#include "base/system_facts.h"
 #include "config/config_node.h"
-#include "config/installation.h"
 #include "config/language.h"
 #include "config/messages.h"
 #include "config/process_state.h"
@@ -19,6 +12,7 @@
 #include "database/printed_rows.h"
 #include "net/peer_proofs.h"
 #include "net/shared_secret.h"
+#include "web/answer_file.h"
 
 namespace {
 
@@ -39,16 +33,6 @@ Question ReadQuestion(std::string_view query) {
   return {std::string(query.substr(2, end - 2)), ReplaceAll(query.substr(end + 3), "%20", " ")};
 }
 
-// A file without a name, which goes with the last one who has it open.
-Descriptor MakeTemporaryFile() {
-  std::string path = GetLogAnalysisInfoDirectory() + "TemporaryFiles/peer_query.XXXXXX";
-  CreateParentDirectories(path);
-  Descriptor file(mkostemp(path.data(), O_CLOEXEC));
-  if (!file.IsOpen()) throw Error("$lang_messages.ERROR_WRITE_FILE", {path, SystemErrorText(errno)});
-  unlink(path.c_str());
-  return file;
-}
-
 HttpAnswer AnswerPeer(RunContext& ctx, const PageRequest& request, const std::string& secret) {
   const Question question = ReadQuestion(request.http.Query());
   ProcessState& state = ctx.processState;
@@ -56,15 +40,13 @@ HttpAnswer AnswerPeer(RunContext& ctx, const PageRequest& request, const std::st
   if (!state.profile) throw Error("$lang_messages.ERROR_NO_SUCH_PROFILE");
   SelectCurrentLanguage(ctx);
 
-  HttpAnswer answer{.file = MakeTemporaryFile()};
-  ScopedFile lines(fdopen(fcntl(answer.file.Get(), F_DUPFD_CLOEXEC, 0), "w"));
+  AnswerFile lines;
   const std::string numbering = PrintQuery(GetProfile(state.profile), question.statement, [&](std::string_view line) {
-    fprintf(lines, "%zu\r\n", line.size());
-    WriteBytes(lines, line.data(), line.size());
-    WriteBytes(lines, "\r\n", 2);
+    lines.Write(std::to_string(line.size()) + "\r\n");
+    lines.Write(line);
+    lines.Write("\r\n");
   });
-  lines.Close();
-  lseek(answer.file.Get(), 0, SEEK_SET);
+  HttpAnswer answer{.file = lines.Finish()};
   answer.headers = "Content-Type: text/plain; charset=UTF-8\r\nCache-Control: no-store\r\nKorvane-Rows: " + numbering +
                    "\r\nKorvane-Proof: " + MakeAnswerProof(secret, request.http.Header("korvane-proof"), numbering) +
                    "\r\n";

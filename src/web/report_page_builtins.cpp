@@ -54,7 +54,7 @@ const BuiltinFamily reportPageBuiltins{
     {"cached_report_exists", HasNoReport},
     {"display_cached_report", DoNothing},
     {"delete_cached_report", DoNothing},
-    {"generate_report", RaiseRetired},
+    {"generate_report", DoNothing},
     {"report_progress_exists", RaiseRetired},
     {"cancel_report", RaiseRetired},
 };

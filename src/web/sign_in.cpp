@@ -114,6 +114,7 @@ bool Authenticate(RunContext& ctx, bool isUse) {
   SetNodeInt(state.volatileNode, "sign_in_wait", 0);
   SetNodeBool(state.volatileNode, "sign_in_form_unknown", false);
   const std::string username(GetField(ctx, "cgionly_authusername"));
+  SetNodeString(state.volatileNode, "typed_username", username);
   const PageRequest& request = *ctx.State<WebState>().request;
   if (IsTrustedHost(ctx)) {
     state.userNode = MakeTrustedAdministrator(ctx);
@@ -134,22 +135,23 @@ bool Authenticate(RunContext& ctx, bool isUse) {
   return true;
 }
 
+static bool IsPasswordOf(RunContext& ctx, std::string_view username, std::string_view password) {
+  if (HasOutsidePasswords(ctx)) return CheckOutsidePassword(ctx, username, password);
+  if (ConfigNode* user = FindUser(ctx, username)) return IsPasswordOfHash(password, GetPasswordHash(user));
+  HashPassword(password);  // takes as long, so that nobody learns which names exist
+  return false;
+}
+
 bool CheckUserPassword(RunContext& ctx, std::string_view username, std::string_view password, int& wait) {
   const WebState& web = ctx.State<WebState>();
+  wait = 0;
+  if (!web.request) return IsPasswordOf(ctx, username, password);  // who types commands could read the file of users
   const std::string network = GetNetwork(web.request->clientAddress);
   const bool isKnown = !web.answer.user.empty() || HasSignedInFrom(network, username) ||
                        EqualInConstantTime(GetBrowserMark(*web.request), MakeBrowserMark(username));
   wait = web.guard->Begin(username, isKnown);
   if (wait != 0) return false;
-  bool isRight;
-  if (HasOutsidePasswords(ctx)) {
-    isRight = CheckOutsidePassword(ctx, username, password);
-  } else if (ConfigNode* user = FindUser(ctx, username)) {
-    isRight = IsPasswordOfHash(password, GetPasswordHash(user));
-  } else {
-    HashPassword(password);  // takes as long, so that nobody learns which names exist
-    isRight = false;
-  }
+  const bool isRight = IsPasswordOf(ctx, username, password);
   web.guard->End(isRight);
   if (isRight) NoteSignInFrom(network, username);
   return isRight;

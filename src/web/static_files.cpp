@@ -13,6 +13,7 @@
 #include "base/growing_logs.h"
 #include "config/config_node.h"
 #include "config/node_access.h"
+#include "web/client_address.h"
 #include "web/compression.h"
 
 namespace {
@@ -129,26 +130,40 @@ HttpAnswer StaticFiles::Answer(const HttpRequest& request) {
 
 // --- The tag log
 
-// Line ends stay as they were encoded: they would begin another line.
+// Control characters stay as they were encoded: line ends would begin another line, and others command the terminal of
+// whoever looks at the log.
 static std::string DecodeTag(std::string_view text) {
+  constexpr unsigned char beforeFurtherOnes = 0xC2;  // in UTF-8
   std::string decoded;
-  for (const char c : UnescapeQuotes(text)) {
-    if (c == '\r' || c == '\n' || c == '\0') {
-      decoded += c == '\r' ? "%0D" : c == '\n' ? "%0A" : "%00";
+  unsigned char last = 0;
+  for (const unsigned char c : UnescapeQuotes(text)) {
+    if (c < ' ' || c == 127 || (last == beforeFurtherOnes && c < 0xA0)) {
+      char digits[4];
+      decoded.append(digits, snprintf(digits, sizeof digits, "%%%02X", c));
     } else {
-      decoded += c;
+      decoded += static_cast<char>(c);
     }
+    last = c;
   }
   return decoded;
 }
 
 void TagLog::Add(std::string_view target, std::string_view clientAddress) {
-  if (!std::exchange(hasBegun, true)) AppendLogLine(path, "| KVTS | Version: Korvane " + GetVersionString() + "\n");
+  if (!std::exchange(hasBegun, true)) {
+    AppendLogLine(path, "| KVTS | Version: Korvane " + GetVersionString() + "\n", largest);
+  }
   const time_t now = time(nullptr);
+  if (now / 3600 != hour) {
+    hour = now / 3600;
+    ofThisHour = Shares(largest);
+  }
   tm local;
   localtime_r(&now, &local);
   char when[60];
   strftime(when, sizeof when, "|date=%Y-%m-%d|time=%H:%M:%S", &local);
-  AppendLogLine(path, std::string("| KVTS: ") + when + "|client_ip_from_server=" + std::string(clientAddress) + "|" +
-                          DecodeTag(target.substr(prefix.size())) + "\n");
+  const std::string address(clientAddress);
+  const std::string line = std::string("| KVTS: ") + when + "|client_ip_from_server=" + address + "|" +
+                           DecodeTag(target.substr(prefix.size())) + "\n";
+  uint64_t before = 0;
+  if (ofThisHour.Change(GetNetwork(address), before, line.size())) AppendLogLine(path, line, largest);
 }

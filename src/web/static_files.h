@@ -5,7 +5,9 @@
 #include <string>
 #include <string_view>
 
+#include "base/growing_logs.h"
 #include "web/http_message.h"
+#include "web/shares.h"
 
 class RunContext;
 
@@ -40,15 +42,19 @@ class StaticFiles {
 // one line of a log that can be analysed like any other.
 class TagLog {
  public:
-  explicit TagLog(std::string path) : path(std::move(path)) {}
+  explicit TagLog(std::string path, off_t largest = largestLog) : path(std::move(path)), largest(largest) {}
 
   static bool IsTag(std::string_view target) { return target.starts_with(prefix); }
-  // A log that cannot be written is passed over.
+  // A log that cannot be written is passed over, and so is who has had his share of the hour: else the lines of others
+  // would be gone with the older part of the log.
   void Add(std::string_view target, std::string_view clientAddress);
 
  private:
   static constexpr std::string_view prefix = "/kv_taginfo.gif?";
 
   const std::string path;
+  const off_t largest;
   bool hasBegun = false;  // in this process
+  time_t hour = 0;
+  Shares ofThisHour;
 };

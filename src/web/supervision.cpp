@@ -67,6 +67,15 @@ void DoRegularWork(RunContext& ctx) {
   }
 }
 
+// The first process of a container gets the children of all processes that end before them.
+void CollectOrphans(pid_t server) {
+  siginfo_t ended = {};
+  while (getpid() == 1 && waitid(P_ALL, 0, &ended, WEXITED | WNOHANG | WNOWAIT) == 0 && ended.si_pid != 0 &&
+         ended.si_pid != server) {
+    waitpid(ended.si_pid, nullptr, WNOHANG);
+  }
+}
+
 // Returns the exit status of the server, 128 + n when signal n ended it, or hasMadeRoom.
 int WaitForServer(RunContext& ctx, pid_t server, bool isOnTrial) {
   constexpr int mostRequests = 10;  // one each second; pages that are being made get five
@@ -77,6 +86,7 @@ int WaitForServer(RunContext& ctx, pid_t server, bool isOnTrial) {
     makesRoom = makesRoom || isTrialOver || AreServersInTheWay();
     if (isAskedToEnd || makesRoom) kill(server, ++requests > mostRequests ? SIGKILL : SIGTERM);
     DoRegularWork(ctx);
+    CollectOrphans(server);
     WaitForSignal();
   }
   if (makesRoom) return hasMadeRoom;  // the update may have ended before the server

@@ -25,12 +25,13 @@ Value SetUpInstallation(Call& call) {
   return SetUp(call.ctx, call.Text(0), call.Text(1), call.Text(2));
 }
 
-// authenticate(username, password, verify_only): whether the password is right. Without verify_only it also signs in.
+// authenticate(username, password, verify_only): whether the password is right. Without verify_only a page also signs
+// in.
 Value AuthenticateUser(Call& call) {
   const std::string username(call.Text(0));
   const std::string password(call.Text(1));
   const bool verifyOnly = call.Bool(2);
-  RequireForm(call.ctx);
+  if (call.ctx.processState.servesVisitor) RequireForm(call.ctx);
   int wait = 0;
   const bool isRight = CheckUserPassword(call.ctx, username, password, wait);
   if (isRight && !verifyOnly) StartLoginSession(call.ctx, FindUser(call.ctx, username), password, false);

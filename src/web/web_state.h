@@ -17,6 +17,7 @@ struct WebState : FolderState {
   SignInGuard* guard = nullptr;          // of the server that received it
   AddressFields address;                 // of the page
   PageAnswer answer;                     // as far as it is made
+  std::string picture;                   // is its body, in place of the page
   SettingsForm settings;
 
   // URLs and directories of the files that pages refer to; ComputeServerURLs fills them in.

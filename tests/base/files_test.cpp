@@ -79,6 +79,38 @@ TEST_F(Files, AReplacementKeepsModeAndFollowsOnlyLinksOfTheInstallation) {
   EXPECT_THROW(WriteStringToFile("x", "/dev/full"), Error);
 }
 
+TEST_F(Files, WhatAnotherUserHasPutInTheWayIsReplaced) {
+  if (geteuid() != 0) GTEST_SKIP() << "Only root can make files of others";
+  constexpr uid_t stranger = 12345;
+  struct Case {
+    const char* about;
+    mode_t folder;
+    mode_t type;
+    uid_t owner;  // of the file afterwards
+    mode_t mode;
+  };
+  const Case cases[] = {{"a file among those of many", 0777, S_IFREG, 0, 0640},
+                        {"the same where nobody else's may be replaced, but by root", 01777, S_IFREG, 0, 0640},
+                        {"a pipe that nobody reads", 0777, S_IFIFO, 0, 0640},
+                        {"a file in a folder that others only read", 0755, S_IFREG, stranger, 0604}};
+  for (const Case& c : cases) {
+    const std::string folder = scratch + c.about, path = folder + "/report";
+    fs::create_directory(folder);
+    chmod(folder.c_str(), c.folder);
+    mknod(path.c_str(), c.type | 0600, 0);
+    chmod(path.c_str(), 0604);
+    chown(path.c_str(), stranger, stranger);
+    FileReplacement file(path, 0640);
+    file.Write("secret");
+    file.Finish();
+    struct stat info;
+    lstat(path.c_str(), &info);
+    EXPECT_TRUE(S_ISREG(info.st_mode)) << c.about;
+    EXPECT_EQ(info.st_uid, c.owner) << c.about;
+    EXPECT_EQ(info.st_mode & 07777, c.mode) << c.about;
+  }
+}
+
 TEST_F(Files, ReadsWhatIsThere) {
   scratch.Write("text", std::string("a\0b\n\n", 5));
   scratch.Write("empty", "");

@@ -147,6 +147,20 @@ TEST_F(Processes, ATaskIsRegisteredOnceAndSeenByOthers) {
   EXPECT_FALSE(IpcFileExists(prefix + "PID"));
 }
 
+// As in two containers that share the data of the installation: there the first process of each has the number 1.
+TEST_F(Processes, NobodyWaitsForAProcessWithItsOwnNumber) {
+  const pid_t child = StartProcess([&] {
+    SetMasterProcessId(0);
+    std::filesystem::create_directory(GetIpcFilePath("").c_str());
+    const std::string id = std::to_string(getpid());
+    const FileLock master(GetIpcFilePath("MasterProcessLock." + id)), task(GetTaskFilePath(getpid(), TaskFile::Lock));
+    WriteIpcFile("Task-" + id + "-Config", "shop");
+    RegisterTask(ctx);
+    return AcquireMasterProcessLock() == getpid() && IpcFileExists("Task-" + id + "-Config") ? 0 : 1;
+  });
+  EXPECT_EQ(WaitForProcess(child), 0);
+}
+
 TEST_F(Processes, VerboseLettersSwitchDebugLines) {
   auto linesWith = [&](const char* letters) {
     SetDebugCategories(letters);

@@ -10,7 +10,7 @@ TEST(WebText, Substitutions) {
   const Case cases[] = {
       {UrlEncode("a b\xE9"), "%61%20%62%E9"},
       {EscapeBracesAndDollar("$a {b} \\"), "\\$a \\{b\\} \\"},
-      {UnescapeBackslashes("a\\n\\\\\\\"\\"), "a\n\\\"\\"},
+      {UnescapeBackslashes("a\\n\\\\\\\"\\"), "a\n\\\""},
       {MakeLowercaseIdentifier("Ab-1"), "ab_1"},
       {EncodeAsLowercaseToken("Ab-1"), "ab2d1"},
       {QuoteCommandLineArgument(""), "\"\""},

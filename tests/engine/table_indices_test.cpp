@@ -1,10 +1,10 @@
 #include <gmock/gmock.h>
-#include <unistd.h>
 
 #include <filesystem>
 #include <fstream>
 #include <random>
 
+#include "base/errors.h"
 #include "engine/table_fixture.h"
 #include "engine/tables/unique_index.h"
 
@@ -132,17 +132,13 @@ TEST_F(TableIndicesTest, AreMadeAnewWhenTheDiskHasChangedThem) {
 }
 
 // For a profiler that is to see the first rows only.
-TEST_F(TableIndicesTest, EndTheProgramAtARow) {
+TEST_F(TableIndicesTest, EndTheRunAtARow) {
   settings.lastRowOfIndex = 200'000;
   DatabaseFiles files(settings, DatabaseFiles::ReadWrite);
   auto large = NewLocalFileTable(files, {{.name = "n"}}, "large");
   large->AddRows(300'000);
-  auto build = [&] {
-    large->GetIndices().Add("n", "n");
-    large->GetIndices().FindRows(0, {5});
-    _exit(1);
-  };
-  EXPECT_EXIT(build(), testing::ExitedWithCode(0), "");
+  large->GetIndices().Add("n", "n");
+  EXPECT_THROW(large->GetIndices().FindRows(0, {5}), EndOfRun);
 }
 
 TEST_F(TableIndicesTest, LeaveTheRestToReadingAllRows) {

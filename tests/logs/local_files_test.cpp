@@ -62,6 +62,10 @@ TEST_F(LocalFilesTest, ReadsTheOldestFirstAndEachOnce) {
   std::filesystem::create_symlink("notes", directory + "access.log.notes");
   EXPECT_EQ(Find("access.log*"), "access.log.2 access.log.1 access.log access.log.notes ");
   EXPECT_EQ(Find("access.log.current"), "access.log.current ");
+
+  std::filesystem::create_symlink("/proc/kmsg", directory + "access.log.endless");
+  EXPECT_EQ(Find("access.log.e*"), "");
+  EXPECT_EQ(Find("access.log.endless"), "access.log.endless ") << "somebody wants it";
 }
 
 // Copies of logs have the time at which they were made.

@@ -1,8 +1,8 @@
-#include "config/config_node.h"
 #include "net/server_address.h"
 
 #include <gtest/gtest.h>
 
+#include "config/config_node.h"
 #include "config/node_access.h"
 #include "support/error_of.h"
 #include "support/shipped_data.h"
@@ -33,6 +33,7 @@ TEST_F(ServerAddressTest, KnowsHostsAndAddresses) {
       {"ftp", "ftp://user@example.com/logs/b.log", "ftp://example.com user own logs/b.log"},
       {"ftp", "ftp://user:p%40ss%2F@example.com/%2Fvar/b%20b.log", "ftp://example.com user p@ss/ /var/b b.log"},
       {"ftp", "ftp://user:p/a@ss@example.com/b.log", "ftp://example.com user p/a@ss b.log"},
+      {"ftp", "ftp://user:p:a/ss@example.com/b.log", "ftp://example.com user p:a/ss b.log"},
       {"http", "http://www.example.com:8080/a@b/x.log?y=%20", "http://www.example.com:8080 me own /a@b/x.log?y=%20"},
       {"http", "https://www.example.com", "https://www.example.com me own /a.log"},
   };

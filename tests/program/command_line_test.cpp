@@ -3,6 +3,7 @@
 
 #include <filesystem>
 #include <fstream>
+#include <sstream>
 
 #include "paths.h"
 #include "program/program_test.h"
@@ -116,6 +117,14 @@ TEST_F(CommandLineTest, MistakesEndInOneLine) {
   }
 }
 
+// The language of the messages stands there, too.
+TEST_F(CommandLineTest, MistakesInThePreferencesAreNamed) {
+  WriteFile("preferences.cfg", "preferences = {\n  server.https true\n}\n");
+  const RunResult result = Run({"-a", "list_profiles"});
+  EXPECT_EQ(result.status, 255);
+  EXPECT_THAT(result.errors, testing::AllOf(HasSubstr("'=' is missing after"), HasSubstr("preferences.cfg', line 2")));
+}
+
 // Whoever wrote a script is told where it is wrong.
 TEST_F(CommandLineTest, MistakesInScriptsAreNamedWithTheirPlace) {
   for (const char* script : {"nosuch.node", "node_value('nosuch')", "if (1", "read_file('/no/such')", "error('No!')"}) {
@@ -189,6 +198,38 @@ TEST_F(CommandLineTest, RootWorksAsTheOwnerOfTheData) {
   EXPECT_EQ(info.st_uid, owner);
   const RunResult closed = Run({"-a", "new_profile", "-name", "x", "-log", log});
   EXPECT_THAT(closed.errors, AllOf(HasSubstr("'12345' may not read"), HasSubstr("closed.log")));
+}
+
+// Scripts in the data run with the rights of whoever types "korvane", and others may write to the folder where he is.
+TEST_F(CommandLineTest, DataOfOthersInTheFolderDoesNotCount) {
+  if (geteuid() != 0) GTEST_SKIP() << "Only root can make files of others";
+  AddProfile("here");
+  const std::string installation = directory + "installation/";
+  std::filesystem::create_directory(installation);
+  std::filesystem::copy_file(program, installation + "korvane");
+  std::filesystem::permissions(directory, std::filesystem::perms::others_exec, std::filesystem::perm_options::add);
+  const auto list = [&](const std::string& command) {
+    const std::string answer = directory + "answer", path = "PATH=" + installation + ":$PATH ";
+    EXPECT_NE(std::system(("cd " + directory + "; " + path + command + " -a list_profiles >answer 2>&1").c_str()), -1);
+    std::ostringstream text;
+    text << std::ifstream(answer).rdbuf();
+    return text.str();
+  };
+  EXPECT_EQ(list("korvane"), "here\n") << "the program has no data of its own";
+  lchown(logAnalysisInfo.c_str(), 12345, 12345);
+  EXPECT_THAT(list("korvane"), AllOf(HasSubstr("belongs to another user"), Not(HasSubstr("here\n"))));
+  EXPECT_EQ(list("korvane -laid LogAnalysisInfo"), "here\n");
+  lchown(logAnalysisInfo.c_str(), 0, 0);
+  std::filesystem::copy(logAnalysisInfo, installation + "LogAnalysisInfo", std::filesystem::copy_options::recursive);
+  std::filesystem::remove(installation + "LogAnalysisInfo/profiles/here.cfg");
+  EXPECT_EQ(list("korvane"), "");
+}
+
+TEST_F(CommandLineTest, UsersAreMadeAndAskedInTheTerminal) {
+  const std::string add = "save_user('', 'anna', 'role_2', '', 'a password', '', '')";
+  EXPECT_EQ(Evaluate(add), "");
+  EXPECT_THAT(Evaluate(add), HasSubstr("anna"));
+  EXPECT_EQ(Evaluate("authenticate('anna', 'a password', false) . authenticate('anna', 'wrong', true)"), "truefalse");
 }
 
 TEST_F(CommandLineTest, PatternsRunEveryMatchingProfile) {

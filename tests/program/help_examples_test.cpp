@@ -119,6 +119,15 @@ TEST_F(HelpExamplesTest, FunctionsRunOneAfterTheOther) {
   }
 }
 
+TEST_F(HelpExamplesTest, AScriptMakesViewers) {
+  WriteFile("actions/add_viewer.cfg", Example("users", "# Makes a viewer"));
+  AddProfile("shop");
+  const std::vector<std::string> add = {"-p", "shop", "-a", "add_viewer", "-name", "anna", "-password", "my word"};
+  EXPECT_EQ(Output(add), "");
+  EXPECT_THAT(ReadFile("users.cfg"), AllOf(HasSubstr("\"anna\""), HasSubstr("\"shop\"")));
+  EXPECT_THAT(Run(add).errors, HasSubstr("anna"));
+}
+
 TEST_F(HelpExamplesTest, LinksLeadToPages) {
   const std::regex link("documentation&amp;doc=([a-z_]+)|help_link\\('([a-z_]+)'");
   const std::string contents = ReadFile("docs/english/contents.cfg");

@@ -35,6 +35,15 @@ class MailTest : public ProgramTest {
                 "-preferences.email.smtp_server", place});
   }
 
+  // Names who wants to hear of the profile, which is made from "web" when there is none.
+  void TellOf(const std::string& name, const std::string& address) {
+    const std::string option = "actions_email_address = \"";
+    std::string profile = ReadFile("profiles/web.cfg");
+    profile.replace(0, profile.find(' '), name);
+    const size_t begin = profile.find(option) + option.size();
+    WriteFile("profiles/" + name + ".cfg", profile.replace(begin, profile.find('"', begin) - begin, address));
+  }
+
   const TestMailServer server;
 };
 
@@ -79,7 +88,7 @@ TEST_F(MailTest, APageMailsWhatItShows) {
   const HttpResponse sent = browser.Post(view, "to=b%40example.com");
   EXPECT_EQ(sent.status, 303) << sent.body;
   const std::string shown = browser.Get("/" + sent.Header("Location")).body;
-  EXPECT_THAT(shown, HasSubstr("The report was mailed."));
+  EXPECT_THAT(shown, HasSubstr("The report was mailed to b@example.com."));
   EXPECT_THAT(shown, Not(HasSubstr("saved=")));
   EXPECT_THAT(browser.Post(view, "to=nobody%40example.com").body, HasSubstr("nobody has this name"));
   ASSERT_EQ(server.CountMails(), 1);
@@ -183,9 +192,7 @@ TEST_F(MailTest, PagesUnderstandJobsThatWereWrittenByHand) {
 
 TEST_F(MailTest, TellsWhatHasFailedInAJob) {
   WriteFile("preferences.cfga", "preferences = { email = { smtp_server = \"" + server.GetPlace() + "\" } }");
-  const std::string option = "actions_email_address = \"";
-  std::string profile = ReadFile("profiles/web.cfg");
-  WriteFile("profiles/web.cfg", profile.insert(profile.find(option) + option.size(), "b@example.com"));
+  TellOf("web", "b@example.com");
   std::filesystem::remove(logAnalysisInfo + "web.log");
   const struct {
     const char *action, *reason;
@@ -207,6 +214,67 @@ TEST_F(MailTest, TellsWhatHasFailedInAJob) {
     EXPECT_THAT(server.Read(mails, "mail['subject'] + '\\n' + mail.get_content()"),
                 StartsWith("The job Nightly has failed\n" + std::string(reason)));
   }
+}
+
+// Customers read of their own profiles alone.
+TEST_F(MailTest, AStepForSeveralProfilesSendsOneMailToEachAddress) {
+  WriteFile("preferences.cfga", "preferences = { email = { smtp_server = \"" + server.GetPlace() + "\" } }");
+  for (const std::string name : {"anna1", "anna2", "bert", "carl", "web"})
+    TellOf(name, name.substr(0, 4) + "@x.example");
+  std::string profile = ReadFile("profiles/carl.cfg");
+  WriteFile("profiles/carl.cfg", profile.replace(profile.find("web.log"), 7, "gone.log"));
+  WriteFile("schedule.cfg", R"(schedule = { job = { actions = { 0 = { type = update_database profile = "*" }
+    1 = { type = run_command command = "echo anna1 >&2; exit 3" } } } })");
+  const auto readMails = [&] {
+    static int last = 0;
+    std::map<std::string, std::string> mails;
+    while (last < server.CountMails()) {
+      last++;
+      mails[server.Read(last, "mail['x-to'][:4]")] += server.Read(last, "mail['subject'] + '|' + mail.get_content()");
+    }
+    return mails;
+  };
+  EXPECT_EQ(Run({"-a", "run_scheduler_task", "-tnn", "job"}).status, 255);
+  EXPECT_THAT(ReadFile("JobOutcomes/job.outcome.cfg"), HasSubstr("(exit status 3). anna1"));
+  auto mails = readMails();
+  EXPECT_EQ(server.CountMails(), 3 + 4) << "of what is done, and of the job";
+  EXPECT_THAT(mails["anna"],
+              AllOf(StartsWith("2 profiles: Updating the database is done|web: "), Not(HasSubstr("gone"))));
+  EXPECT_THAT(mails["bert"],
+              AllOf(StartsWith("web: Updating the database is done|"), HasSubstr("The page Tasks says why"),
+                    Not(HasSubstr("anna")), Not(HasSubstr("gone"))));
+  EXPECT_THAT(mails["carl"], AllOf(StartsWith("The job job has failed|carl: "), HasSubstr("gone.log")));
+
+  EXPECT_EQ(Run({"-p", "*", "-a", "update_database"}).status, 255);
+  mails = readMails();
+  EXPECT_THAT(mails["anna"], StartsWith("2 profiles: Updating the database is done|web: "));
+  EXPECT_THAT(mails["carl"], AllOf(StartsWith("web: Updating the database has failed|"), HasSubstr("gone.log")));
+  EXPECT_EQ(server.CountMails(), 7 + 4);
+}
+
+// A second time it may be the fault of the update, which would end each start of the server.
+TEST_F(MailTest, AnInterruptedJobUpdatesOnceMoreAndTellsWhatItLeavesOut) {
+  WriteFile("preferences.cfga", "preferences = { email = { smtp_server = \"" + server.GetPlace() + "\" } }");
+  TellOf("web", "b@example.com");
+  WriteFile("schedule.cfg", R"(schedule = { job = { month = 2 day = 31 hour = 0 minute = 0 actions = {
+    0 = { type = run_command command = "exit 1" } 1 = { type = update_database profile = web }
+    2 = { type = send_report_by_email profile = web options = { rn = page to = "c@example.com" } } } } })");
+  const std::string notMailed = "web: Mailing the report has failed. The job was";
+  int mails = 0;
+  for (const char* originator : {"run_scheduler_task", "resumed_job"}) {
+    const bool isFirstTime = originator[2] == 'n';
+    WriteFile(
+        "JobOutcomes/job.outcome.cfg",
+        "outcome = { state = running task_id = 7 begun = 4000000000 originator = " + std::string(originator) + " }");
+    WriteFile("JobOutcomes/job.step", "1");
+    Run({"-scheduler"});
+    EXPECT_TRUE(WaitFor([&] { return Contains(ReadFile("JobOutcomes/job.outcome.cfg"), "state = \"failed\""); }));
+    mails += isFirstTime ? 2 : 1;
+    ASSERT_TRUE(WaitFor([&] { return server.CountMails() == mails; }));
+    EXPECT_THAT(server.Read(mails, "mail.get_content()"),
+                StartsWith(isFirstTime ? notMailed : "web: Updating the database has failed. The job was"));
+  }
+  EXPECT_THAT(server.Read(1, "mail['subject']"), HasSubstr("Updating the database is done"));
 }
 
 TEST_F(MailTest, AnActionFailsWithItsMailUnlessItSeesToThat) {

@@ -106,7 +106,12 @@ TEST_F(ReportPagesTest, ShowWhatTheAddressSays) {
       {"&f=page~in~chair", "f=page~like~%2Achair%2A\">Show names"},
       {"&f=~of~gone.errors", "No data with these filters"},
       {"&r=page&open=all", ">/shop/chairs/</a>"},
-      {"&r=page&find=CHAIR", "1 of "},
+      {"&r=page&find=CHAIR", "All 6 pages</th><td>100%</td><td>38</td>"},
+      {"&f=page~notlike~*chairs*", "Hits <b>29</b>"},
+      {"&r=errors&find=not+found", "<td class=\"text\">404 Not found</td>"},
+      {"&r=errors&f=server_response~in~200", "<b>No errors with these filters.</b>"},
+      {"&r=session_paths&f=page~in~/none", "<b>No sessions with these filters.</b>"},
+      {"&d=2024-03-09", "~0.0.0.0.0.0.0.0.0.0.2.1.0.2~"},  // up to the last entry
       {"&r=page&s=page&rows=1&at=2", "2 &ndash; 2 of "},
       {"&f=page~in~/none", "<figcaption>Hits a "},
       {"&d=2025", "No data for 01/Jan/2025 – 31/Dec/2025"},
@@ -226,7 +231,7 @@ TEST_F(ReportPagesTest, PagesShowAndFindTheLettersOfAddresses) {
   const std::string link = "f=page~in~/caf%25C3%25A9.html";
   EXPECT_THAT(Page(report), AllOf(HasSubstr(link + "\">/caf\u00e9.html</a>"), Not(HasSubstr("<picture>"))));
   for (const char* typed : {"CAF%C3%A9", "caf%25c3%25a9"}) {
-    EXPECT_THAT(Page(report + "&r=page&find=" + typed), HasSubstr("1 of 2 pages")) << typed;
+    EXPECT_THAT(Page(report + "&r=page&find=" + typed), HasSubstr("All 2 pages")) << typed;
   }
   EXPECT_THAT(browser->Get(report + "&f=page~is~caf%C3%A9.html").Header("Location"), HasSubstr(link));
   EXPECT_THAT(Page(report + "&r=page&as=csv"), HasSubstr("/caf%C3%A9.html"));
@@ -252,7 +257,7 @@ TEST_F(ReportPagesTest, TypedFiltersFindPartsOfNamesAndLetters) {
            std::pair{"page~is~t%C3%BCr", "page~in~/t%25C3%25BCr"},
            std::pair{"page~is~%C3%BC", "page~like~%2A%25C3%25BC%2A"},
            std::pair{"page~islike~*%C3%BCr", "page~like~%2A%25C3%25BCr"},
-           std::pair{"page~isnot~r", "page~notin~r"},
+           std::pair{"page~isnot~r", "page~notlike~%2Ar%2A"},
            std::pair{"date_time~is~99/Mar/2024", "date_time~in~99/Mar/2024"},
        }) {
     const std::string address = "/?dp=report&p=doors&f=";
@@ -289,9 +294,11 @@ TEST_F(ReportPagesTest, LinksOfRowsLeadToWhatTheRowCounts) {
 
 TEST_F(ReportPagesTest, TablesForSpreadsheetsHoldNoFormulas) {
   const HttpResponse table = browser->Get("/?dp=report&p=web&r=page&as=csv");
-  EXPECT_THAT(table.head, HasSubstr("Pages.csv"));
+  EXPECT_THAT(table.head, HasSubstr("web%2C%20Pages%202024-03-01%20-%202024-03-09.csv"));
   EXPECT_THAT(table.body, HasSubstr("/docs/,18,"));
   EXPECT_THAT(Page("/?dp=report&p=web&r=hostname&as=csv"), Not(HasSubstr("<html")));
+  EXPECT_THAT(Page("/?dp=report&p=web&r=sessions_overview&as=csv"),
+              AllOf(testing::StartsWith("\xEF\xBB\xBF"), HasSubstr("\n2024-03-09,3,3,1.67,20\n")));
 }
 
 // The names of the fields in links and forms of a page.

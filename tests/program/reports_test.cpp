@@ -411,11 +411,24 @@ TEST_F(ReportsTest, SavedPagesNeedNoServer) {
     const std::string page = ReadFile(file);
     EXPECT_THAT(page, testing::EndsWith("</html>\n"));
     for (const char* part : {"<script", "<form", "<input", "=\"?"}) EXPECT_THAT(page, Not(HasSubstr(part))) << file;
-    const std::regex reference("(?:href|src|srcset)=\"([^\"]*)\"");
+    const std::regex reference("(?:href|src|srcset)=\"([^\"?]*)[^\"]*\"");
     for (std::sregex_iterator i(page.begin(), page.end(), reference), end; i != end; ++i)
       EXPECT_TRUE(files.count("out/" + (*i)[1].str())) << file << ": " << (*i)[1];
   }
   EXPECT_THAT(ReadFile("out/hostname.html"), HasSubstr("<p class=\"quiet\">37 more</p>"));
+  // The next night new pictures take the place of the old ones, which browsers may have kept.
+  const auto findPicture = [&] {
+    const std::string page = ReadFile("out/overview.html");
+    return page.substr(page.find("overview_1.png"), 47);
+  };
+  const std::string picture = findPicture();
+  Output({"-p", "web", "-a", "generate_all_report_files", "-od", logAnalysisInfo + "out", "-command_line.ending_row",
+          "3", "-f", "hostname within '10.0.0.7'"});
+  EXPECT_NE(findPicture(), picture);
+  for (const std::string& file : Files()) EXPECT_TRUE(!file.starts_with("out/") || files.count(file)) << file;
+  Output({"-p", "web", "-a", "generate_all_report_files", "-od", logAnalysisInfo + "out", "-command_line.ending_row",
+          "3"});
+  EXPECT_EQ(findPicture(), picture);
   // A report with a filter of its own counts by it, alone and among others.
   size_t errors = 0;
   for (const std::string& line : Split(ReadFile("access.log"), '\n')) errors += line.find("\" 404 ") != line.npos;
@@ -584,6 +597,17 @@ TEST_F(ReportsTest, EntriesWithoutReferrerAreOneRow) {
     }
     EXPECT_EQ(rows, 1) << filter;
   }
+}
+
+TEST_F(ReportsTest, SystemsWithoutAVersionAreToldFromThoseWithOne) {
+  std::string log;
+  for (const char* system : {"Android 14", "Android", "X11; Linux x86_64"}) {
+    log += "10.0.0.1 - - [02/Jan/2024:10:00:00 +0000] \"GET /a HTTP/1.1\" 200 5 \"-\" \"Mozilla/5.0 (" +
+           std::string(system) + "; rv:121.0) Gecko/20100101 Firefox/121.0\"\n";
+  }
+  Build(log);
+  EXPECT_THAT(Ask("operating_system", ""),
+              AllOf(HasSubstr("Android 1 "), HasSubstr("Android (version not given) 1 "), HasSubstr("Linux 1 ")));
 }
 
 // An average without a denominator is that of the entries, and a count is how many there are, whatever the field holds.

@@ -1,5 +1,6 @@
 #include <fcntl.h>
 #include <sys/file.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -241,7 +242,8 @@ TEST_F(UpdateTest, ChangesNothingWhereItCannotBeDone) {
     EXPECT_THAT(Update().errors, HasSubstr("korvane.new"));
   }
   if (chown((directory + "korvane").c_str(), 12345, -1) == 0) {  // only root can
-    EXPECT_THAT(Update().errors, HasSubstr("korvane' belongs to the user '12345'"));
+    EXPECT_THAT(Update().errors, AllOf(HasSubstr("korvane' belongs to the user '12345'"),
+                                       HasSubstr("After it: sudo chown 12345: " + directory + "korvane " + program)));
   }
   EXPECT_TRUE(ReadInstallation() == before);
   SetPreference("update_server", "");
@@ -319,6 +321,26 @@ TEST_F(UpdateTest, ABuildKeepsWhatPeopleHaveChanged) {
     EXPECT_THAT(ReadFile("log_formats/squid.cfg.new"), testing::EndsWith(line));
     EXPECT_THAT(ReadFile("worms.cfg"), testing::EndsWith(line));
     EXPECT_FALSE(Exists("spiders.cfg")) << "the program makes the copy anew";
+  }
+}
+
+// Links of the owner would lead root astray, who installs for him.
+TEST_F(UpdateTest, RootInstallsDataAsItsOwner) {
+  if (geteuid() != 0) GTEST_SKIP() << "Only root can be somebody else";
+  constexpr uid_t owner = 12345;
+  const std::string data = directory + "data/", precious = directory + "precious/";
+  for (const std::string& folder : {data, precious}) fs::create_directory(folder);
+  fs::permissions(directory, fs::perms::others_exec, fs::perm_options::add);
+  chown(data.c_str(), owner, owner);
+  fs::create_directory_symlink(precious, data + "templates");
+  RunCommand(source + "scripts/install-data " + data + " 2>" + directory + "told; true");
+  EXPECT_TRUE(fs::is_empty(precious));
+  fs::remove(data + "templates");
+  RunCommand(source + "scripts/install-data " + data);
+  for (const char* path : {"profiles", "templates/index.cfv", "checksums.cfg"}) {
+    struct stat info {};
+    EXPECT_EQ(stat((data + path).c_str(), &info), 0) << path;
+    EXPECT_EQ(info.st_uid, owner) << path;
   }
 }
 

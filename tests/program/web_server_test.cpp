@@ -226,6 +226,16 @@ TEST_F(RolesTest, ForeignSitesSignNobodyIn) {
   EXPECT_EQ(victim.Post("/", form, false).status, 303) << "with the form that he has got now";
 }
 
+// A browser that gets a file would go on showing the form for signing in.
+TEST_F(RolesTest, WhoSignsInForADownloadIsLedToTheReport) {
+  Browser visitor(server.port);
+  const std::string download = "/?dp=report&p=shop&r=page&as=csv", name = "cgionly_authusername=guest";
+  visitor.Get(download);
+  EXPECT_THAT(visitor.Post(download, name + "&cgionly_authpassword=no", false).body, HasSubstr("value=\"guest\""));
+  EXPECT_THAT(visitor.Post(download, name + "&cgionly_authpassword=pw", false).Header("Location"),
+              testing::EndsWith("&r=page"));
+}
+
 // Two administrators have the form of one user open.
 TEST_F(RolesTest, UsersKeepWhatOthersHaveChanged) {
   const std::string form = "username=office&role=role_2&seen_role=role_2&seen_profile=mail&seen_profile=shop";
@@ -585,20 +595,24 @@ TEST_F(WebServerTest, TrustsHostsOnlyUnderItsOwnNameAndWithoutAProxy) {
   }
 }
 
-// Names and passwords come as arguments, or as lines where no other user of the machine sees them.
+// Names and passwords come as arguments, or as lines where no other user of the machine sees them. Some programs look
+// for them in a file, where each line of a name would be looked for.
 TEST_F(WebServerTest, AnotherProgramMayKnowThePasswords) {
   AddProfile("shop");
   WriteFile("system.cfg", "system = { setup_done = true }");
   WriteFile("check",
             "[ \"$1\" = - ] && { read -r name; read -r password; } || { name=$1; password=$2; }\n"
+            "echo \"$name\" | grep -qx boss && echo '*ADMIN*'\n"
             "[ \"$name $password\" = 'J. Doe $(x) \"' ] && echo shop\n");
   for (const char* ending : {"", " -"}) {
     WriteFile("preferences.cfga", "preferences = { security = { authentication_command_line = \"sh " + logAnalysisInfo +
                                       "check" + ending + "\" } }");
     RunningServer server(logAnalysisInfo);
     Browser user(server.port);
-    user.SignIn("J.+Doe", "wrong");
-    EXPECT_EQ(user.Get("/?dp=index&p=shop").status, 403) << ending;
+    for (const char* name : {"J.+Doe", "J.+Doe%0Aboss"}) {
+      user.SignIn(name, "wrong");
+      EXPECT_EQ(user.Get("/?dp=index&p=shop").status, 403) << name << ending;
+    }
     user.SignIn("J.+Doe", "$(x)+%22");
     EXPECT_EQ(user.Get("/?dp=index&p=shop").status, 200) << ending;
     EXPECT_EQ(user.Get("/?dp=users").status, 403) << ending;

@@ -1,13 +1,16 @@
-#include "config/config_node.h"
 #include "tasks/database_writing.h"
 
+#include <fcntl.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "base/debug_output.h"
 #include "base/errors.h"
 #include "base/files.h"
 #include "base/system_facts.h"
 #include "base/threads.h"
+#include "config/config_node.h"
+#include "config/installation.h"
 #include "config/ipc_files.h"
 #include "config/node_access.h"
 #include "config/task_files.h"
@@ -25,9 +28,12 @@ class DatabaseWriting : public testing::Test {
     ctx.processState.profile = AddSubnode(ctx.processState.profiles, "site");
     std::filesystem::create_directory(database.c_str());
   }
-  // Whether the operation fails in another process.
-  bool IsRefused(const std::function<void()>& operation) {
-    return WaitForProcess(StartProcess([&] { return ErrorOf(operation) == "no error" ? 0 : 1; })) != 0;
+  // Whether a task that a page starts now cannot write.
+  bool IsRefused() {
+    return WaitForProcess(StartProcess([&] {
+             processSwitches.background = true;
+             return ErrorOf([&] { LockDatabaseForWriting(GetCurrentProfile(ctx)); }) == "no error" ? 0 : 1;
+           })) != 0;
   }
 
   TestInstallation installation;
@@ -36,7 +42,7 @@ class DatabaseWriting : public testing::Test {
 };
 
 TEST_F(DatabaseWriting, IsDoneByOneProcessAtATime) {
-  EXPECT_FALSE(IsRefused([&] { LockDatabaseForWriting(GetCurrentProfile(ctx)); }));
+  EXPECT_FALSE(IsRefused());
   const pid_t writer = StartProcess([&] {
     RegisterTask(ctx);
     LockDatabaseForWriting(GetCurrentProfile(ctx));
@@ -46,12 +52,19 @@ TEST_F(DatabaseWriting, IsDoneByOneProcessAtATime) {
   OwnedNode outcome(NewNode(ctx, nullptr, "outcome"));
   while (!ReadOutcome(database, outcome.get())) SleepMilliseconds(1);
   EXPECT_STREQ(GetNodeString(outcome.get(), "state"), "running");
-  EXPECT_TRUE(IsRefused([&] { LockDatabaseForWriting(GetCurrentProfile(ctx)); }));
+  EXPECT_TRUE(IsRefused());
 
-  // A writer that was killed is gone at once.
+  // A command waits for its turn. A writer that was killed is gone at once.
+  const std::string waits = installation.files + "waits";
+  const pid_t command = StartProcess([&] {
+    dup2(open(waits.c_str(), O_WRONLY | O_CREAT, 0600), STDOUT_FILENO);
+    SetDebugCategories("P");
+    return ErrorOf([&] { LockDatabaseForWriting(GetCurrentProfile(ctx)); }) == "no error" ? 0 : 1;
+  });
+  while (ReadFileIfExists(waits).value_or("").empty()) SleepMilliseconds(1);
   kill(writer, SIGKILL);
   WaitForProcess(writer);
-  EXPECT_FALSE(IsRefused([&] { LockDatabaseForWriting(GetCurrentProfile(ctx)); }));
+  EXPECT_EQ(WaitForProcess(command), 0);
   EXPECT_TRUE(ReadOutcome(database, outcome.get()));
   EXPECT_STREQ(GetNodeString(outcome.get(), "state"), "interrupted");
 }

@@ -144,6 +144,30 @@ TEST_F(Scheduler, WhatWasDueSinceTheLastPassRunsOnce) {
   }
 }
 
+// Else no job runs until that time has come.
+TEST_F(Scheduler, AClockThatWasInTheFutureHoldsBackNothing) {
+  constexpr time_t due = 1'728'957'600;  // 2:00
+  installation.files.Write("schedule.cfg", "schedule = { night = { month = * day = * hour = 2 minute = 0 } }");
+  installation.files.Write("IPC/LastSchedulerPass", std::to_string(due + 365 * 86'400) + "\n");
+  RunScheduler(ctx, due);
+  EXPECT_EQ(WaitForCalls(1).size(), 1u);
+}
+
+TEST_F(Scheduler, AnInterruptedJobStartsAgainWithTheServer) {
+  const std::string never = "month = 2 day = 31 hour = 0 minute = 0";
+  installation.files.Write("schedule.cfg", "schedule = { a = { " + never + " } b = { " + never + " } c = { " + never +
+                                               " disabled = true } d = { " + never + " } }");
+  for (const char* job : {"a", "b", "c"}) {
+    installation.files.Write("JobOutcomes/" + std::string(job) + ".outcome.cfg",
+                             "outcome = { state = running task_id = 7 }");
+  }
+  const FileLock stillRuns(GetJobLockPath("b"));
+  for (const time_t minute : {0, 1, 2}) RunScheduler(ctx, 1'728'957'600 + 60 * minute);
+  installation.files.Write("schedule.cfg", "schedule = { last = { month = * day = * hour = * minute = * } }");
+  RunScheduler(ctx, 1'728'957'600 + 180);
+  EXPECT_THAT(WaitForCalls(2), testing::UnorderedElementsAre(HasSubstr("|resumed_job|tnn|a"), HasSubstr("tnn|last")));
+}
+
 TEST_F(Scheduler, WhatWasDueWhileTheFileWasDamagedRunsLater) {
   constexpr time_t due = 1'728'957'600;  // 2:00
   const std::string job = "schedule = { night = { month = * day = * hour = 2 minute = 0 }";
@@ -182,16 +206,14 @@ TEST_F(Scheduler, AnEntryRunsItsActionsForEachProfile) {
   EXPECT_THAT(installation.files.Read("TaskLog"), HasSubstr("\tRUN_SCHEDULED_TASK\tbuild_database\tpattern:site?\t-"));
 }
 
-TEST_F(Scheduler, AnUpdateThatRunsIsEnough) {
+// An update that has waited in vain for another one has not failed.
+TEST_F(Scheduler, AnUpdateByOthersIsEnough) {
   const FileLock lock(GetTaskFilePath(7, TaskFile::Lock));
-  installation.files.Write("Databases/site10/outcome.cfg",
+  installation.files.Write("Databases/site1/outcome.cfg",
                            "outcome = { action = update_database state = running task_id = 7 }");
-  ConfigNode* entry = Parse("actions = { 0 = { type = update_database profile = site* } }");
+  ConfigNode* entry =
+      Parse("actions = { 0 = { type = update_database profile = site1 extra_options = \"-status 3\" } }");
   EXPECT_TRUE(RunScheduledTask(ctx, entry, nullptr).empty());
-  EXPECT_THAT(WaitForCalls(1), ElementsAre(HasSubstr("|-p|site1|")));
-
-  // Two jobs have begun together. One of them finds the database in use, and fails.
-  entry = Parse("actions = { 0 = { type = update_database profile = site1 extra_options = \"-status 3\" } }");
   for (const time_t ended : {time(nullptr) + 60, time(nullptr) - 60}) {
     installation.files.Write(
         "Databases/site1/outcome.cfg",
@@ -215,6 +237,23 @@ TEST_F(Scheduler, TheNextStepWaitsForTheUpdateOfAnotherJob) {
             installation.files.Path() + "updated\" } }");
   EXPECT_TRUE(RunScheduledTask(ctx, entry, nullptr).empty());
   other.join();
+}
+
+// Else it mails the numbers of a later profile of that name to those who got them before.
+TEST_F(Scheduler, AProfileThatIsDeletedLeavesItsJobs) {
+  installation.files.Write("schedule.cfg", R"(schedule = {
+    all = { actions = { 0 = { profile = "*" } 1 = { profile = web } 2 = { type = run_command } } }
+    mine = { actions = { 0 = { profile = web } 1 = { profile = web } } }
+    other = { actions = { 0 = { profile = site1 } } } })");
+  TakeProfileFromJobs(ctx, "web");
+  const OwnedNode schedule(NewNode(ctx, nullptr, "schedule"));
+  ReadConfigFromString(schedule.get(), installation.files.Read("schedule.cfg"), "schedule.cfg");
+  const auto describe = [&](const char* job) {
+    ConfigNode* node = schedule->FindSubnode(job);
+    return std::to_string(node->FindSubnode("actions")->GetSubnodeCount()) +
+           (OptionBool(node, "disabled", false) ? " off" : " on");
+  };
+  EXPECT_EQ(describe("all") + ", " + describe("mine") + ", " + describe("other"), "2 on, 2 off, 1 on");
 }
 
 // Else the report that is mailed next lacks what the others got this night.

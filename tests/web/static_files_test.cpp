@@ -6,6 +6,7 @@
 #include "support/scratch_directory.h"
 #include "web/compression.h"
 
+using testing::AllOf;
 using testing::HasSubstr;
 using testing::StartsWith;
 
@@ -57,8 +58,8 @@ TEST_F(StaticFilesTest, TextsComeCompressedToThoseWhoTakeThem) {
     const char* accepted;
     bool isCompressed;
   };
-  for (const Case& c : {Case{"gzip, deflate, br", true}, Case{"br;q=1, gzip;q=0.8", true}, Case{"gzip;q=0", false},
-                        Case{"", false}}) {
+  for (const Case& c :
+       {Case{"gzip, deflate, br", true}, Case{"br;q=1, gzip;q=0.8", true}, Case{"gzip;q=0", false}, Case{"", false}}) {
     const HttpAnswer answer = Get("/long.html", {{"accept-encoding", c.accepted}});
     EXPECT_EQ(answer.headers.find("Content-Encoding: gzip") != std::string::npos, c.isCompressed) << c.accepted;
     EXPECT_EQ(answer.body.size(), c.isCompressed ? Gzip(std::string(10'000, 'x')).size() : 0) << c.accepted;
@@ -74,7 +75,18 @@ TEST_F(StaticFilesTest, EachTagIsOneLineOfTheLog) {
   TagLog log(root + "log");
   ASSERT_TRUE(TagLog::IsTag("/kv_taginfo.gif?x"));
   log.Add("/kv_taginfo.gif?a=%41b%0A| KVTS: |date=1", "10.0.0.1");
+  log.Add("/kv_taginfo.gif?a=%1B[2J%C3%9F%C2%9B%7f", "10.0.0.1");
   const std::string text = root.Read("log");
   EXPECT_THAT(text, StartsWith("| KVTS | Version: Korvane "));
   EXPECT_THAT(text, HasSubstr("|client_ip_from_server=10.0.0.1|a=Ab%0A| KVTS: |date=1\n"));
+  EXPECT_THAT(text, HasSubstr("|a=%1B[2Jß\xC2%9B%7F\n"));
+}
+
+// A log that is full takes the place of the one before.
+TEST_F(StaticFilesTest, TagsOfOneClientLeaveThoseOfOthers) {
+  TagLog log(root + "log", 10'000);
+  log.Add("/kv_taginfo.gif?page=early", "10.0.0.1");
+  for (int i = 0; i < 100; i++) log.Add("/kv_taginfo.gif?" + std::string(1'000, 'x'), "10.0.0.2");
+  log.Add("/kv_taginfo.gif?page=late", "10.0.0.1");
+  EXPECT_THAT(root.Read("log"), AllOf(HasSubstr("page=early"), HasSubstr("page=late")));
 }

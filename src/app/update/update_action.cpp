@@ -39,14 +39,31 @@ void Tell(RunContext& ctx, const char* message, std::initializer_list<std::strin
   OutputStream() << GetMessageText(ctx, message, parameters) << std::endl;
 }
 
-// The new files would belong to the wrong user, and the program could not read them any more.
-void CheckOwner(const std::string& folder) {
+std::string GetUserName(uid_t user) {
+  const passwd* entry = getpwuid(user);
+  return entry ? entry->pw_name : std::to_string(user);
+}
+
+uid_t GetOwner(const std::string& path) {
   struct stat info = {};
-  stat(folder.c_str(), &info);
-  if (info.st_uid == geteuid()) return;
-  const passwd* owner = getpwuid(info.st_uid);
-  throw Error("$lang_messages.ERROR_UPDATE_FOREIGN_FOLDER",
-              {folder, owner ? owner->pw_name : std::to_string(info.st_uid)});
+  stat(path.c_str(), &info);
+  return info.st_uid;
+}
+
+// The new files would belong to the wrong user, and the program could not read them any more.
+void CheckOwners(const std::string& program) {
+  const std::string& data = GetLogAnalysisInfoDirectory();
+  const uid_t user = geteuid();
+  if (const uid_t owner = GetOwner(data); owner != user) {
+    throw Error("$lang_messages.ERROR_UPDATE_FOREIGN_DATA", {data, GetUserName(owner)});
+  }
+  const std::string folder = fs::path(program).parent_path();
+  for (const std::string& path : {folder, program}) {
+    if (const uid_t owner = GetOwner(path); owner != user) {
+      throw Error("$lang_messages.ERROR_UPDATE_FOREIGN_FOLDER",
+                  {path, GetUserName(owner), GetUserName(user), folder + " " + program});
+    }
+  }
 }
 
 // "" when there is no such file.
@@ -191,8 +208,7 @@ std::string ChooseVersion(RunContext& ctx, UpdateSource& source) {
 
 void UpdateInstallationAction(RunContext& ctx) {
   UpdateSource source(ctx);
-  CheckOwner(fs::path(GetExecutablePathname()).parent_path());
-  CheckOwner(GetLogAnalysisInfoDirectory());
+  CheckOwners(GetExecutablePathname());
   CreateDirectoryPath(GetLogAnalysisInfoDirectory() + "Locks");
   FileLock update(FileLock::LockLater, GetUpdateLockPath());
   if (!update.TryAcquire()) throw Error("$lang_messages.ERROR_UPDATE_RUNS");

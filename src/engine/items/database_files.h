@@ -28,7 +28,7 @@ struct DatabaseSettings {
   bool isOnServer = false;          // whether rows of the main table may be there and not here
   ListLimits listLimits = {};
 
-  // For people who look for mistakes. When a query, or the making of an index, comes to such a row, the program ends: a
+  // For people who look for mistakes. When a query, or the making of an index, comes to such a row, the run ends: a
   // profiler sees the work up to there.
   bool usesIndices = true;
   uint64_t lastRowOfQuery = noRow;

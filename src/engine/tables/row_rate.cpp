@@ -1,10 +1,9 @@
 #include "engine/tables/row_rate.h"
 
-#include <unistd.h>
-
 #include <algorithm>
 
 #include "base/debug_output.h"
+#include "base/errors.h"
 #include "base/system_facts.h"
 #include "engine/items/database_files.h"
 
@@ -45,5 +44,5 @@ void RowRate::Report(rownum_t row) {
   if (row < lastRow) return;
   OutputStream() << "#### DEBUG EXIT AT ROW " << row << " because volatile." << lastRowOption << "=" << lastRow
                  << std::endl;
-  _exit(0);
+  throw EndOfRun();
 }

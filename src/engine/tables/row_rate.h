@@ -4,7 +4,7 @@
 
 #include "engine/tables/table.h"
 
-// Shows the speed of long work on the rows of a table, in the debug output "Q". It can end the program at a row: see
+// Shows the speed of long work on the rows of a table, in the debug output "Q". It can end the run at a row: see
 // DatabaseSettings.
 class RowRate {
  public:

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <iterator>
 #include <map>
-#include <optional>
 #include <set>
 #include <string>
 #include <utility>
@@ -15,97 +14,172 @@
 #include "config/messages.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
+#include "config/profile.h"
+#include "config/profile_pattern.h"
 #include "reports/mail/mail_sending.h"
+#include "reports/mail/waiting_mails.h"
 #include "tasks/background_task.h"
+#include "tasks/database_outcome.h"
 #include "tasks/database_writing.h"
 #include "tasks/jobs.h"
 #include "tasks/task_state.h"
 
-void SendActionCompletedEmail(RunContext& ctx) {
+namespace {
+
+// What people call the action, such as "Updating the database".
+std::string GetLabelOfAction(RunContext& ctx, const std::string& action) {
+  return GetMessageText(ctx, ("$lang_stats.progress.major_task." + action).c_str());
+}
+
+void SendResult(RunContext& ctx, const std::string& recipients, bool hasFailed, const std::string& action,
+                const std::string& profile, const std::string& result) {
+  const auto getText = [&](const char* message) {
+    return GetMessageText(ctx, message, {GetLabelOfAction(ctx, action), profile, result});
+  };
   MailContent mail;
-  mail.recipients = GetOption(ctx, "network.actions_email_address", "");
-  if (mail.recipients.empty()) return;
-  if (OptionText(ctx.processState.volatileNode, "task_originator") == readerOfDatabase) return;
+  mail.recipients = recipients;
+  mail.subject = getText(hasFailed ? "$lang_admin.action_emails.failed_subject" : "$lang_admin.action_emails.subject");
+  mail.text = getText("$lang_admin.action_emails.content");
+  SendMail(ctx, std::move(mail), pausesOfTasks);
+}
+
+}  // namespace
+
+void SendActionCompletedEmail(RunContext& ctx) {
+  const std::string recipients = GetOption(ctx, "network.actions_email_address", "");
+  ConfigNode* scratch = ctx.processState.volatileNode;
+  const bool isToldWithOthers = OptionBool(scratch, "is_one_of_several", false);  // by SendResultEmails
+  if (recipients.empty() || isToldWithOthers || OptionText(scratch, "task_originator") == readerOfDatabase) return;
   ReleaseDatabaseWriteLock(ctx);
   const TaskState& state = ctx.State<TaskState>();
-  const std::string action = GetMessageText(ctx, ("$lang_stats.progress.major_task." + GetActionName(ctx)).c_str());
-  const std::string profile = GetNodeLabel(ctx.processState.profile);
-  const auto getText = [&](const char* message) {
-    return GetMessageText(ctx, message, {action, profile, state.lastOperationResult});
-  };
-  mail.subject =
-      getText(state.operationFailed ? "$lang_admin.action_emails.failed_subject" : "$lang_admin.action_emails.subject");
-  mail.text =
-      getText(state.operationFailed ? "$lang_admin.action_emails.failed_content" : "$lang_admin.action_emails.content");
-  SendMail(ctx, std::move(mail), pausesOfTasks);
+  SendResult(ctx, recipients, state.operationFailed, GetActionName(ctx), GetNodeLabel(ctx.processState.profile),
+             state.lastOperationResult);
 }
 
 namespace {
 
-// The names of the profiles for which the job works; of all when it names none that exists.
-std::vector<std::string> GetProfilesOfJob(RunContext& ctx, ConfigNode* job) {
-  std::vector<std::string> profiles;
-  for (ConfigNode* action : job->GetSubnodeByPath("actions", IfMissing::Raise)->Subnodes()) {
-    std::ranges::copy(GetProfilesOfAction(ctx, action), std::back_inserter(profiles));
-  }
-  std::erase_if(profiles, [&](const std::string& name) { return !ctx.processState.profiles->FindSubnode(name); });
-  if (!profiles.empty()) return profiles;
-  for (ConfigNode* profile : ctx.processState.profiles->Subnodes()) profiles.emplace_back(profile->GetName());
-  return profiles;
-}
-
-struct JobMail {
-  ConfigNode* profile;  // one that names the address: it may name the mail server, too
-  std::string text;
+struct Addressee {
+  ConfigNode* profile;               // one that names the address: it may name the mail server, too
+  std::set<std::string> profiles{};  // all that do
 };
 
-// By address
-std::map<std::string, JobMail> ComposeJobMails(RunContext& ctx, ConfigNode* job,
-                                               const std::vector<FailedStep>& failed) {
-  std::map<std::string, std::set<std::string>> profilesOfAddress;
-  std::map<std::string, JobMail> mails;
-  std::set<std::string> known;  // profiles that say who is to be told
-  for (const std::string& name : GetProfilesOfJob(ctx, job)) {
+// Who wants to hear of the profiles, by address.
+std::map<std::string, Addressee> FindAddressees(RunContext& ctx, const std::vector<sstring>& profiles) {
+  std::map<std::string, Addressee> addressees;
+  for (const std::string& name : profiles) {
     try {
       ConfigNode* profile = ctx.processState.profiles->FindSubnode(name);
-      ConfigNode* option = FindOption(ctx, profile, "network.actions_email_address");
-      known.insert(name);
+      ConfigNode* option = profile ? FindOption(ctx, profile, "network.actions_email_address") : nullptr;
       const std::string address(option ? option->GetText() : "");
-      if (address.empty()) continue;
-      profilesOfAddress[address].insert(name);
-      mails.try_emplace(address, JobMail{profile, ""});
+      if (!address.empty()) addressees.try_emplace(address, Addressee{profile}).first->second.profiles.insert(name);
     } catch (const Error&) {  // its file is damaged, which may be what failed
     }
   }
-  for (auto& [address, mail] : mails) {
-    for (const FailedStep& step : failed) {
-      if (known.contains(step.profile) && !profilesOfAddress[address].contains(step.profile)) continue;
-      mail.text += step.reason + "\n";
+  return addressees;
+}
+
+// How the action has ended for a profile. False when that is not the wanted outcome.
+bool ReadResult(RunContext& ctx, const std::string& name, const SeveralRuns& runs, std::string_view wanted,
+                ConfigNode* outcome) {
+  const std::string database = GetProfile(ctx.processState.profiles->FindSubnode(name)).GetDatabaseDirectory();
+  for (const std::string_view action : {"update_database", removalOfEntries}) {
+    outcome->DeleteAllSubnodes();
+    if (ReadOutcome(GetOutcomePlace(database, action), outcome) && OptionText(outcome, "state") == wanted &&
+        OptionText(outcome, "originator") == runs.originator &&
+        static_cast<time_t>(outcome->FindSubnode("begun")->GetUint64Value()) >= runs.begin) {
+      return true;
     }
   }
-  std::erase_if(mails, [](const auto& mail) { return mail.second.text.empty(); });
-  return mails;
+  return false;
+}
+
+void SendResultsTo(RunContext& ctx, const std::string& address, const Addressee& addressee, const SeveralRuns& runs,
+                   std::string_view wanted) {
+  std::string action, text, label, result;
+  size_t count = 0;
+  for (const std::string& name : addressee.profiles) {
+    const OwnedNode outcome(NewNode(ctx, nullptr, "outcome"));
+    if (!ReadResult(ctx, name, runs, wanted, outcome.get())) continue;
+    action = OptionText(outcome.get(), "action");
+    label = GetNodeLabel(ctx.processState.profiles->FindSubnode(name));
+    result = OptionText(outcome.get(), "text");
+    text += (count++ == 0 ? "" : "\n") + label + ": " + result;
+  }
+  if (count == 0) return;
+  if (count > 1) {
+    label = GetMessageText(ctx, "$lang_admin.action_emails.several_profiles", {std::to_string(count)});
+    result = text;
+  }
+  SetCurrentProfile(ctx, addressee.profile);
+  SendResult(ctx, address, wanted == "failed", action, label, result);
+}
+
+}  // namespace
+
+std::vector<FailedStep> SendResultEmails(RunContext& ctx, const SeveralRuns& runs, std::string_view outcome) {
+  std::vector<FailedStep> failed;
+  const bool haveToldThemselves = OptionText(ctx.processState.volatileNode, "waiting_mails").empty();
+  if (runs.profiles.size() < 2 || haveToldThemselves) return failed;
+  for (const auto& [address, addressee] : FindAddressees(ctx, runs.profiles)) {
+    try {
+      SendResultsTo(ctx, address, addressee, runs, outcome);
+    } catch (const Error& error) {
+      const std::string& profile = *addressee.profiles.begin();
+      failed.push_back({profile, profile + ": " + GetErrorText(ctx, error)});
+    }
+  }
+  return failed;
+}
+
+namespace {
+
+// The profiles for which the job works; all when it names none that exists.
+std::vector<sstring> GetProfilesOfJob(RunContext& ctx, ConfigNode* job) {
+  std::vector<sstring> profiles;
+  for (ConfigNode* action : job->GetSubnodeByPath("actions", IfMissing::Raise)->Subnodes()) {
+    std::ranges::copy(GetProfilesOfAction(ctx, action), std::back_inserter(profiles));
+  }
+  std::erase_if(profiles, [&](const sstring& name) { return !ctx.processState.profiles->FindSubnode(name); });
+  return profiles.empty() ? FindProfiles(ctx, "*") : profiles;
+}
+
+// What the addressee may know of it. What concerns none of his profiles may name those of others.
+std::string DescribeFailures(RunContext& ctx, const Addressee& addressee, const std::vector<FailedStep>& failed,
+                             bool isOnlyOne) {
+  std::string text;
+  bool hasOthers = false;
+  for (const FailedStep& step : failed) {
+    if (isOnlyOne || addressee.profiles.contains(step.profile)) {
+      text += step.reason + "\n";
+    } else {
+      hasOthers |= step.profile.empty();
+    }
+  }
+  return hasOthers ? text + GetMessageText(ctx, "$lang_admin.action_emails.other_failure") + "\n" : text;
 }
 
 }  // namespace
 
 void SendJobFailedEmails(RunContext& ctx, ConfigNode* job, const std::vector<FailedStep>& failed) {
   const std::string label(OptionText(job, "label"));
-  std::optional<Error> firstError;
-  for (const auto& [address, jobMail] : ComposeJobMails(ctx, job, failed)) {
-    const auto getText = [&, &jobMail = jobMail](const char* message) {
-      return GetMessageText(ctx, message, {label.empty() ? std::string(job->GetName()) : label, jobMail.text});
-    };
-    SetCurrentProfile(ctx, jobMail.profile);
+  const std::string name = label.empty() ? std::string(job->GetName()) : label;
+  WaitingMails mails(ctx, pausesOfTasks);
+  std::vector<FailedStep> undelivered;
+  const auto addressees = FindAddressees(ctx, GetProfilesOfJob(ctx, job));
+  for (const auto& [address, addressee] : addressees) {
+    const std::string text = DescribeFailures(ctx, addressee, failed, addressees.size() == 1);
+    if (text.empty()) continue;
+    SetCurrentProfile(ctx, addressee.profile);
     MailContent mail;
     mail.recipients = address;
-    mail.subject = getText("$lang_admin.action_emails.failed_job_subject");
-    mail.text = getText("$lang_admin.action_emails.failed_job_content");
+    mail.subject = GetMessageText(ctx, "$lang_admin.action_emails.failed_job_subject", {name});
+    mail.text = GetMessageText(ctx, "$lang_admin.action_emails.failed_job_content", {name, text});
     try {
-      SendMail(ctx, std::move(mail), firstError ? std::span<const std::chrono::seconds>() : pausesOfTasks);
+      SendMail(ctx, std::move(mail), pausesOfTasks);
     } catch (const Error& error) {
-      if (!firstError) firstError = error;
+      undelivered.push_back({"", GetErrorText(ctx, error)});
     }
   }
-  if (firstError) throw Error(*firstError);
+  std::ranges::move(mails.Finish(), std::back_inserter(undelivered));
+  if (!undelivered.empty()) throw PlainError(JoinReasons(ctx, undelivered));
 }

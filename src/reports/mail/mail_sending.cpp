@@ -64,7 +64,7 @@ void SendSMTPMessage(RunContext& ctx, const MailServer& server, std::string_view
                      std::string_view message, std::span<const std::chrono::seconds> pauses) {
   MailDelivery delivery(server, sender, recipients, message);
   if (!pauses.empty() && SendForJob(ctx, delivery)) return;
-  const bool isDone = delivery.Attempt(ctx) || (delivery.IsServerAway() && HaveOthersWaitedInVain(server));
+  const bool isDone = delivery.Attempt(ctx) || HaveOthersWaitedInVain(server);
   if (isDone) pauses = {};
   TryAgain(ctx, delivery, pauses);
 }

@@ -247,16 +247,15 @@ bool MailDelivery::Attempt(RunContext& ctx) {
   const bool wasJustAway = absence && absence->secondsSinceTry < 60;
   postponed.clear();
   problem.clear();
-  isServerAway = false;
-  bool mayTryAgain = true;
+  bool mayTryAgain = true, isAway = false;
   try {
     OfferToAllWhoWait(wasJustAway ? secondsForAbsentServer : secondsForGreeting);
   } catch (const Error& error) {
     mayTryAgain = dynamic_cast<const TryLater*>(&error) != nullptr;
-    isServerAway = dynamic_cast<const ServerAway*>(&error) != nullptr;
+    isAway = dynamic_cast<const ServerAway*>(&error) != nullptr;
     problem = GetErrorText(ctx, error);
   }
-  if (!isServerAway) {
+  if (!isAway) {
     if (absence) DeleteIpcFile(GetAbsenceFile(server));
   } else if (!wasJustAway) {  // a short attempt tells nothing of a slow server
     TryWriteIpcFile(GetAbsenceFile(server), std::to_string(time(nullptr) - (absence ? absence->seconds : 0)));
@@ -267,7 +266,6 @@ bool MailDelivery::Attempt(RunContext& ctx) {
 void MailDelivery::PutOff(std::string_view reason) {
   postponed.clear();
   problem = reason;
-  isServerAway = true;
 }
 
 void MailDelivery::Save(ConfigNode* node) const {
@@ -281,7 +279,6 @@ void MailDelivery::Save(ConfigNode* node) const {
   SetNodeString(node, "refused", refused);
   SetNodeString(node, "postponed", postponed);
   SetNodeString(node, "problem", problem);
-  SetNodeBool(node, "is_server_away", isServerAway);
 }
 
 MailDelivery MailDelivery::Load(RunContext& ctx, ConfigNode* node) {
@@ -291,7 +288,6 @@ MailDelivery MailDelivery::Load(RunContext& ctx, ConfigNode* node) {
   delivery.refused = value("refused");
   delivery.postponed = value("postponed");
   delivery.problem = value("problem");
-  delivery.isServerAway = OptionBool(node, "is_server_away", false);
   return delivery;
 }
 

@@ -42,8 +42,6 @@ class MailDelivery {
   bool Attempt(RunContext& ctx);
   // In place of an attempt, when the server is known to be away.
   void PutOff(std::string_view reason);
-  // Whether the server did not answer. Then other mails have to wait for it, too.
-  bool IsServerAway() const { return isServerAway; }
   // Why somebody must wait.
   const std::string& DescribeDelay() const { return problem.empty() ? postponed : problem; }
 
@@ -66,5 +64,4 @@ class MailDelivery {
   std::vector<std::string> waiting;
   std::string delivered, refused, postponed;  // for people, the last two with the server's words
   std::string problem;                        // that kept the last attempt from all who wait
-  bool isServerAway = false;
 };

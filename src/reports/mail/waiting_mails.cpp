@@ -40,16 +40,16 @@ std::string GetWaitingMailsDirectory(long process) {
   return GetLogAnalysisInfoDirectory() + "WaitingMails/" + std::to_string(process) + "/";
 }
 
-std::string ListWaitingRecipients(RunContext& ctx, long process) {
-  std::string recipients;
+std::vector<WaitingMail> ListWaitingMails(RunContext& ctx, long process) {
+  std::vector<WaitingMail> mails;
   for (const DirectoryEntry& file : ListDirectoryEntries(GetWaitingMailsDirectory(process))) {
     const std::string text = ReadFileIfExists(file.path).value_or("");
     if (text.empty() || file.name.starts_with('.')) continue;
     const OwnedNode mail(NewNode(ctx, nullptr, "mail"));
     ReadConfigFromString(mail.get(), text, file.path);
-    recipients += (recipients.empty() ? "" : ", ") + std::string(OptionText(mail.get(), "waiting"));
+    mails.push_back({std::string(OptionText(mail.get(), "profile")), std::string(OptionText(mail.get(), "waiting"))});
   }
-  return recipients;
+  return mails;
 }
 
 std::string SaveWaitingMail(RunContext& ctx, const MailDelivery& delivery, const std::string& directory) {
@@ -110,6 +110,7 @@ void WaitingMails::Work() {
     try {
       TranslateExceptions([&] {
         TakeNewMails(own);
+        NoticeServersThatAreBack();
         TryThoseWhoseTimeHasCome(own);
       });
     } catch (const Error& error) {
@@ -152,17 +153,25 @@ void WaitingMails::TryThoseWhoseTimeHasCome(RunContext& own) {
 }
 
 // Who waits for a server that has just been found away need not try it himself.
-bool WaitingMails::Try(RunContext& own, Mail& mail) {
-  MailDelivery& delivery = mail.delivery;
-  const std::optional<Absence> absence = FindAbsence(delivery.GetServer());
-  if (delivery.IsServerAway() && absence && absence->secondsSinceTry < pauses.front().count()) return false;
-  const bool isDone = delivery.Attempt(own);
-  if (delivery.IsServerAway()) return false;
-  const std::string place = GetPlace(delivery.GetServer());
-  for (Mail& other : mails) {
-    if (other.delivery.IsServerAway() && GetPlace(other.delivery.GetServer()) == place) other.due = Clock::now();
+bool WaitingMails::Try(RunContext& own, Mail& mail) const {
+  const std::optional<Absence> absence = FindAbsence(mail.delivery.GetServer());
+  const bool wasJustAway = absence && absence->secondsSinceTry < pauses.front().count();
+  return !wasJustAway && mail.delivery.Attempt(own);
+}
+
+// Nobody goes on waiting for them. A server that has just started may want to be asked twice: this attempt is one more.
+void WaitingMails::NoticeServersThatAreBack() {
+  std::set<std::string> away;
+  for (Mail& mail : mails) {
+    const std::string place = GetPlace(mail.delivery.GetServer());
+    if (FindAbsence(mail.delivery.GetServer())) {
+      away.insert(place);
+    } else if (awayServers.contains(place)) {
+      mail.due = Clock::now();
+      mail.attempts--;
+    }
   }
-  return isDone;
+  awayServers = std::move(away);
 }
 
 void WaitingMails::NoteEnd(RunContext& own, const Mail& mail) {

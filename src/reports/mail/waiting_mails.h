@@ -4,6 +4,7 @@
 #include <condition_variable>
 #include <list>
 #include <mutex>
+#include <set>
 #include <span>
 #include <string>
 #include <thread>
@@ -15,8 +16,12 @@
 
 // Where the mails lie that have to wait, for the process with this id: that of a job, or one that makes pages.
 std::string GetWaitingMailsDirectory(long process);
-// "anna@example.com, bob@example.com": who has not got the mails that lie there.
-std::string ListWaitingRecipients(RunContext& ctx, long process);
+// The mails that lie there, and who has not got them yet.
+struct WaitingMail {
+  std::string profile;
+  std::string recipients;  // "anna@example.com, bob@example.com"
+};
+std::vector<WaitingMail> ListWaitingMails(RunContext& ctx, long process);
 
 // Puts a mail for which somebody must wait into a file, from which another process takes it. Returns its path. Raises
 // on a full disk.
@@ -52,14 +57,16 @@ class WaitingMails {
   void Work();
   void TakeNewMails(RunContext& own);
   void Postpone(Mail& mail);
+  void NoticeServersThatAreBack();
   void TryThoseWhoseTimeHasCome(RunContext& own);
-  bool Try(RunContext& own, Mail& mail);
+  bool Try(RunContext& own, Mail& mail) const;
   void NoteEnd(RunContext& own, const Mail& mail);
 
   const std::span<const std::chrono::seconds> pauses;
   std::string directory;  // ends with a slash
   FileLock lock;          // tells the steps that somebody takes their mails
   std::list<Mail> mails;
+  std::set<std::string> awayServers;  // at the last look
   std::vector<FailedStep> failed;
   size_t numLate = 0;
 

@@ -82,11 +82,11 @@ static Value DeleteFile(Call& call) {
   return {};
 }
 
-// What takes a stream, such as /dev/stdout, gets the bytes and stays.
+// A file that is there already keeps its owner and mode, and a stream such as /dev/stdout gets the bytes.
 static Value MoveFile(Call& call) {
   const sstring source = std::string(call.Text(0));
   const sstring target = std::string(call.Text(1));
-  if (target.starts_with("/dev/")) {
+  if (FileExists(target) && !IsDirectory(target) && !IsDirectory(source)) {
     CopyFile(source, target);
     DeleteFileRetry(source);
   } else {

@@ -5,8 +5,8 @@
 #include <mutex>
 #include <utility>
 
-// Things that scripts hold by a number: open files, locks, images. The numbers count up from 1, are valid in the whole
-// process and are never used again, so that an old one finds nothing. One thing is used by one thread at a time.
+// Things that scripts hold by a number: open files, locks, images. The numbers count up from 1 and are
+// never used again, so that an old one finds nothing. One thing is used by one thread at a time.
 template <class T>
 class HandleTable {
  public:

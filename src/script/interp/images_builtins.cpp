@@ -1,5 +1,5 @@
 // Drawing of pictures for pages: graphs, gauges, counters. An image is known to scripts by its number and lives until
-// it has been written to a file.
+// it has been written to a file, or the run or request ends.
 
 #include <gd.h>
 #include <gdfonts.h>
@@ -19,19 +19,12 @@
 #include "config/permissions.h"
 #include "config/process_state.h"
 #include "script/interp/builtin.h"
-#include "script/interp/handle_table.h"
 #include "script/interp/image_argument.h"
 #include "script/interp/image_palette.h"
-
-using ImagePointer = std::unique_ptr<gdImage, decltype(&gdImageDestroy)>;
-
-static HandleTable<ImagePointer>& Images() {
-  static HandleTable<ImagePointer> images;
-  return images;
-}
+#include "script/interp/interpreter.h"
 
 static gdImage* Image(Call& call, size_t argument) {
-  ImagePointer* image = Images().Find(call.Int(argument));
+  ImagePointer* image = Interpreter(call.ctx).images.Find(call.Int(argument));
   if (!image) {
     throw PlainError("There is no image '" + std::string(call.Text(argument)) + "' in " + call.Name() + "()");
   }
@@ -47,8 +40,8 @@ static std::array<int, count> Ints(Call& call, size_t first) {
 }
 
 // 0, which stands for no image, when the library could not make one.
-static Value KeepImage(gdImage* image) {
-  return image ? std::to_string(Images().Add(ImagePointer(image, gdImageDestroy))) : "0";
+static Value KeepImage(Call& call, gdImage* image) {
+  return image ? std::to_string(Interpreter(call.ctx).images.Add(ImagePointer(image, gdImageDestroy))) : "0";
 }
 
 static Value CreateImage(Call& call) {
@@ -59,7 +52,7 @@ static Value CreateImage(Call& call) {
   }
   // What is drawn in this colour, nearly white, is transparent in the file.
   gdImageColorTransparent(image, gdImageColorAllocate(image, 255, 255, 254));
-  return KeepImage(image);
+  return KeepImage(call, image);
 }
 
 static Value AllocateColor(Call& call) {
@@ -181,8 +174,8 @@ static Value ReadImage(Call& call) {
   ScopedFile file(path, "rb");
   sstring lowered = path;
   lowered = ToLowerASCII(lowered);
-  if (lowered.ends_with(".png")) return KeepImage(gdImageCreateFromPng(file));
-  if (lowered.ends_with(".gif")) return KeepImage(gdImageCreateFromGif(file));
+  if (lowered.ends_with(".png")) return KeepImage(call, gdImageCreateFromPng(file));
+  if (lowered.ends_with(".gif")) return KeepImage(call, gdImageCreateFromGif(file));
   throw PlainError("Cannot infer format in read_image_from_disk(); extention must be .gif or .png, but filename is: '" +
                    path + "'");
 }
@@ -195,7 +188,7 @@ static std::string TakeImage(Call& call, size_t argument, void* (*encode)(gdImag
   if (!data) throw PlainError("Can't make a picture file of an image");
   std::string bytes(static_cast<const char*>(data), static_cast<size_t>(size));
   gdFree(data);
-  Images().Remove(call.Int(argument));
+  Interpreter(call.ctx).images.Remove(call.Int(argument));
   return bytes;
 }
 

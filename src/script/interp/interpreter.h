@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <map>
+#include <memory>
 #include <string>
 #include <string_view>
 #include <unordered_map>
@@ -40,6 +41,9 @@ struct EmbeddedStatements {
   size_t length;  // of their text, "=}" included
 };
 
+struct gdImageStruct;
+using ImagePointer = std::unique_ptr<gdImageStruct, void (*)(gdImageStruct*)>;
+
 struct InterpreterState : FolderState {
   static constexpr ContextSlot slot = ContextSlot::Interpreter;
 
@@ -57,6 +61,7 @@ struct InterpreterState : FolderState {
   std::map<std::string, Subroutine, std::less<>> subroutines;
   std::unordered_map<std::string, EmbeddedStatements> embeddedStatements;  // of short texts, by what they say
   HandleTable<std::unique_ptr<FileLock>> locks;  // those that scripts leave locked open with the run or request
+  HandleTable<ImagePointer> images;              // end with it, too
 };
 
 // The one whose script runs in this thread; null while none does.

@@ -236,6 +236,7 @@ static constinit NodeKind nodeKinds[] = {
     {"seen_settings", NodeKind::unnumbered, Fixed, {}},
     {"address", NodeKind::unnumbered, Fixed, {"kept", "changes"}},
     {"send_file", NodeKind::unnumbered, Fixed, {"pathname"}},
+    {"send_csv_table", NodeKind::unnumbered, Fixed, {"query_info"}},
     {"save_session_changes", 216, Fixed, {}},
     {"clear_session_changes", 217, Fixed, {}},
     // Images
