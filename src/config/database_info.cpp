@@ -64,10 +64,10 @@ void NoteNewSubnodes(ConfigNode* current, ConfigNode* stored, std::initializer_l
 // Notes the fields that are derived from others in the profile, and were read from the log when the data was stored.
 void NoteDerivedFields(ConfigNode* current, ConfigNode* snapshot, std::string& names) {
   const auto isDerived = [](ConfigNode* profile, std::string_view logField) {
-    ConfigNode* field = Find(profile, logFields)->FindSubnode(logField);
+    ConfigNode* field = GetOrCreate(profile, logFields)->FindSubnode(logField);
     return !field || field->HasSubnode("derived_from_1");
   };
-  for (ConfigNode* field : Find(snapshot, databaseFields)->Subnodes()) {
+  for (ConfigNode* field : GetOrCreate(snapshot, databaseFields)->Subnodes()) {
     const std::string_view name = field->GetName(), logField = OptionText(field, "log_field");
     const bool isKnown = Contains(", " + names + ", ", ", " + std::string(name) + ", ");
     if (isKnown || isDerived(snapshot, logField) || !isDerived(current, logField)) continue;
