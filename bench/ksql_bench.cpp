@@ -10,7 +10,7 @@ namespace {
 
 constexpr rownum_t numRows = 5'000'000;
 
-// A main table like that of a web site, and the table of a filter with every tenth page.
+// A main table like that of a web site, and one with every tenth page.
 struct Database : TableContext {
   Database() {
     auto hits = NewTable("main_table", {{"loadorder", "int64"},
@@ -55,12 +55,21 @@ void Scan(benchmark::State& run, const char* from) {
   run.counters["matches"] = static_cast<double>(matches);
 }
 
+// "page = 1 or page = 2 ...", as people write it who have a list of pages.
+void ScanForList(benchmark::State& run, const char* begin, const char* separator, const char* end) {
+  std::string from = std::string("main_table where ") + begin + "page = 0";
+  for (int page = 1; page < 100; page++) from += separator + std::to_string(page * 1000);
+  Scan(run, (from + end).c_str());
+}
+BENCHMARK_CAPTURE(ScanForList, one_of_100, "", " or page = ", "")->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(ScanForList, none_of_100, "not (", " or page = ", ")")->Unit(benchmark::kMillisecond);
+
 #define SCAN(name, from) BENCHMARK_CAPTURE(Scan, name, from)->Unit(benchmark::kMillisecond)
 SCAN(one_part, "main_table where bytes > 25000");
 SCAN(two_parts, "main_table where bytes > 25000 and page != 1");
 SCAN(two_parts_or, "main_table where bytes > 25000 or server = 3");
 SCAN(float_and_not, "main_table where time_taken > 2.5 and not (server = 1)");
-SCAN(filter_of_a_report,
+SCAN(left_join,
      "main_table x left join pages p on x.page = p.itemnum where not (p.itemnum is null) and x.bytes > 1000");
 SCAN(inner_join, "main_table x inner join pages p on x.page = p.itemnum where x.bytes > 1000");
 SCAN(join_of_all_rows, "main_table x left join main_table s on s.loadorder = x.loadorder where s.bytes > 25000");
@@ -73,7 +82,9 @@ void Query(benchmark::State& run, const char* text) {
 #define QUERY(name, text) BENCHMARK_CAPTURE(Query, name, text)->Unit(benchmark::kMillisecond)
 QUERY(count, "select count(*) from main_table");
 QUERY(count_some, "select count(*) from main_table where bytes > 25000 and page != 1");
-QUERY(table_of_a_report,
+QUERY(count_column, "select count(bytes) from main_table");
+QUERY(rows_for_a_merged_profile, "select * from main_table where loadorder > 2000000 and loadorder <= 2100000");
+QUERY(groups_of_a_join,
       "select p.itemnum as page, sum(x.bytes) as bytes, count(x.page) as hits from main_table x left join pages p on "
       "x.page = p.itemnum where not (p.itemnum is null) group by p.itemnum");
 QUERY(all_pages, "select page, sum(bytes) as bytes, max(time_taken) from main_table group by page");
@@ -87,9 +98,8 @@ void ReadQuery(benchmark::State& run) {
   RunContext ctx(state);
   for (auto _ : run)
     KSQLQuery(
-        "select rows_0_812x.row_itemnum as page, sum(x.hits) as hits from xref3 x left join rows_0_812x on "
-        "rows_0_812x.bottomlevel_itemnum = x.page where not (rows_0_812x.bottomlevel_itemnum IS NULL) and "
-        "x.server = 1 group by rows_0_812x.row_itemnum");
+        "select p.superitem as folder, sum(x.hits) as hits from main_table x left join pagesubitem p on p.subitem = "
+        "x.page where p.subitem is not null and (x.server = 1 or x.bytes > 1000) group by p.superitem order by hits");
 }
 BENCHMARK(ReadQuery);
 

@@ -333,9 +333,9 @@ static constexpr DateLayout dateLayouts[] = {
        return Date{text.Number(0, 4), text.Number(5, 2), text.Number(8, 2)};
      }},
     {"mm/dd/yyyy:hh:mm:ss", ReadMonthFirstWithSeconds},
-    {"yyyymmddhhmmss",
+    {"yyyymmddhhmmss",  // the seconds may be missing
      [](LogText text) {
-       if (text.size() != 14) return ReadAnyDate(text);
+       if (text.size() != 14 && text.size() != 12) return ReadAnyDate(text);
        return Date{text.Number(0, 4), text.Number(4, 2), text.Number(6, 2)};
      }},
     {"yymmdd-hhmmss", ReadPackedDateAndTime},
@@ -580,8 +580,8 @@ static constexpr TimeLayout timeLayouts[] = {
     {"mmm dd hh:mm:ss yyyy", ReadTimeInsideDate},
     {"yyyymmddhhmmss",
      [](LogText text) {
-       if (text.size() != 14) return noTime;
-       return Time{text.Number(8, 2), text.Number(10, 2), text.Number(12, 2)};
+       if (text.size() != 14 && text.size() != 12) return noTime;
+       return Time{text.Number(8, 2), text.Number(10, 2), text.size() == 14 ? text.Number(12, 2) : 0};
      }},
     {"yymmdd-hhmmss",
      [](LogText text) {

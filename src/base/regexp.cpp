@@ -190,6 +190,10 @@ const std::string& Regexp::Pattern() const {
   return compiled ? compiled->pattern : none;
 }
 
+size_t Regexp::CountGroups() const {
+  return compiled ? compiled->groups - 1 : 0;
+}
+
 bool Regexp::Matches(std::string_view text) const {
   return compiled && compiled->Run(compiled->code, text, searcher.noGroups) >= 0;
 }

@@ -46,6 +46,8 @@ class Regexp {
 
   bool IsValid() const { return compiled != nullptr; }
   const std::string& Pattern() const;
+  // Without the whole match; 0 when the expression is not valid.
+  size_t CountGroups() const;
 
   // Whether the expression matches somewhere in the text.
   bool Matches(std::string_view text) const;

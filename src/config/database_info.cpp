@@ -60,6 +60,20 @@ void NoteNewSubnodes(ConfigNode* current, ConfigNode* stored, std::initializer_l
   }
 }
 
+// Notes the fields that are derived from others in the profile, and were read from the log when the data was stored.
+void NoteDerivedFields(ConfigNode* current, ConfigNode* snapshot, std::string& names) {
+  const auto isDerived = [](ConfigNode* profile, std::string_view logField) {
+    ConfigNode* field = Find(profile, logFields)->FindSubnode(logField);
+    return !field || field->HasSubnode("derived_from_1");
+  };
+  for (ConfigNode* field : Find(snapshot, databaseFields)->Subnodes()) {
+    const std::string_view name = field->GetName(), logField = OptionText(field, "log_field");
+    const bool isKnown = Contains(", " + names + ", ", ", " + std::string(name) + ", ");
+    if (isKnown || isDerived(snapshot, logField) || !isDerived(current, logField)) continue;
+    names.append(names.empty() ? "" : ", ").append(name);
+  }
+}
+
 void RenameLogField(ConfigNode* snapshot, const std::string& before, const std::string& name) {
   if (ConfigNode* field = Find(snapshot, logFields)->FindSubnode(before)) field->SetName(name);
   const std::pair<const char*, const char*> references[] = {
@@ -206,6 +220,8 @@ void DatabaseInfo::LoadConfigSnapshot() {
   FollowLogFieldNames(snapshot.get(), current);
   // With another format, numbers may have another unit; with another condition, visitors are others.
   noteNew(databaseFields, {"type", "display_format_type", "only_with"}, fieldsOfNextBuild);
+  GetProfile(current).GetLogFields();  // which says what is derived
+  NoteDerivedFields(current, snapshot.get(), fieldsOfNextBuild);
   noteNew(crossReferenceGroups, {"fields"}, groupsOfNextBuild);
   // Log filters may name fields that are newer than the database: these stay.
   bool changes = TakeSubnodes(Find(current, logFields), Find(snapshot.get(), logFields));

@@ -41,9 +41,8 @@ const char* Architecture() {
 
 void SelectCurrentLanguage(RunContext& ctx) {
   ProcessState& state = ctx.processState;
-  state.currentLanguage = state.currentDocs = nullptr;
-  ctx.State<ConfigState>().dividers.reset();
   sstring name = ChooseLanguage(ctx);
+  ctx.State<ConfigState>().dividers.reset();
   SetMessageParameter(ctx, "language", name);
 
   state.currentLanguage = FindModule(state.language, name);

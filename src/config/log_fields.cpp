@@ -1,8 +1,10 @@
 #include "config/log_fields.h"
 
+#include <cctype>
 #include <string>
 
 #include "base/errors.h"
+#include "base/regexp.h"
 #include "config/derived_log_fields.h"
 #include "config/follow_nodes.h"
 #include "config/node_access.h"
@@ -57,6 +59,16 @@ ConfigNode* SetUpDerivedField(ConfigNode* fields, const char* name, const char* 
   return field;
 }
 
+bool ContainsWord(std::string_view text, std::string_view word) {
+  const auto isPartOfWord = [&](size_t at) {
+    return at < text.size() && (isalnum(static_cast<unsigned char>(text[at])) || text[at] == '_');
+  };
+  for (size_t at = text.find(word); at != text.npos; at = text.find(word, at + 1)) {
+    if (!isPartOfWord(at - 1) && !isPartOfWord(at + word.size())) return true;
+  }
+  return false;
+}
+
 }  // namespace
 
 void LogFieldDef::Load() {
@@ -93,7 +105,7 @@ LineFormat GetLineFormat(const Profile& profile) {
 void LogFieldSet::Load(Profile& profile) {
   node = profile.GetNode()->GetSubnodeByPath("log.fields");
   if (!node) throw PlainError("Can't find node log.fields");
-  hasColumns = GetLineFormat(profile) == LineFormat::Columns;
+  FindOutWhatReadsLines(profile);
   ReadFields();
   AddDateTime();
   AddDerivedFields();
@@ -143,9 +155,23 @@ void LogFieldSet::FindNumbers() {
   for (const DerivedLogField& derived : GetDerivedLogFields()) numbers.*derived.number = FindField(derived.name);
 }
 
-// Where lines are cut into columns, a field without one is not in them.
+void LogFieldSet::FindOutWhatReadsLines(const Profile& profile) {
+  lineFormat = GetLineFormat(profile);
+  numGroups = 0;
+  if (lineFormat == LineFormat::Pattern)
+    numGroups = Regexp(OptionText(profile.GetNode(), "log.format.parsing_regular_expression")).CountGroups();
+  ConfigNode* preprocessor = profile.GetNode()->GetSubnodeByPath("log.filter_preprocessor");
+  scriptsThatReadLine = preprocessor ? preprocessor->GetText() : "";
+  if (ConfigNode* filters = profile.GetNode()->GetSubnodeByPath("log.parsing_filters")) {
+    for (ConfigNode* filter : filters->Subnodes()) scriptsThatReadLine.append("\n").append(filter->GetText());
+  }
+}
+
+// That a format names a field does not say that it is in the line: it may want levels for one that the program derives.
 bool LogFieldSet::IsDelivered(int field) const {
-  return field != -1 && !fields[field]->IsDerived() && (!hasColumns || fields[field]->HasColumn());
+  if (field == -1 || fields[field]->IsDerived()) return false;
+  if (lineFormat == LineFormat::Columns) return fields[field]->HasColumn();
+  return static_cast<size_t>(field) < numGroups || ContainsWord(scriptsThatReadLine, fields[field]->name);
 }
 
 // Logs that write the date and the time apart, or leave one of them out.

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <string>
 #include <string_view>
 #include <unordered_map>
 #include <vector>
@@ -107,13 +108,16 @@ class LogFieldSet {
  private:
   void ReadFields();
   void FindNumbers();
+  void FindOutWhatReadsLines(const Profile& profile);
   bool IsDelivered(int field) const;
   void AddDateTime();
   void AddDerivedFields();
   void FindSessionFields(const Profile& profile);
 
   ConfigNode* node = nullptr;  // "log.fields" of the profile
-  bool hasColumns = true;
+  LineFormat lineFormat = LineFormat::Columns;
+  size_t numGroups = 0;             // of the expression that reads the line: each fills the field with its number
+  std::string scriptsThatReadLine;  // one behind the other
   std::vector<std::unique_ptr<LogFieldDef>> fields;
   std::vector<std::unique_ptr<LogFieldDef>> retired;  // of removed nodes: somebody may still hold them
   std::unordered_map<std::string_view, int> numberOfName;

@@ -34,11 +34,14 @@ static std::string ExpandMessage(RunContext& ctx, std::string_view key, const au
     ~Expanding() { isExpanding = false; }
   } expanding;
   std::optional<std::string> text = TryToExpand(ctx, key);
-  if (!text && ctx.processState.profile) {
-    // Names are looked up in the profile, too, which perhaps cannot be read.
-    ConfigNode* const profile = std::exchange(ctx.processState.profile, nullptr);
+  if (!text) {
+    // Names are looked up in the profile and the preferences, too, which perhaps cannot be read.
+    ProcessState& state = ctx.processState;
+    ConfigNode* const profile = std::exchange(state.profile, nullptr);
+    ConfigNode* const preferences = std::exchange(state.preferences, nullptr);
     text = TryToExpand(ctx, key);
-    ctx.processState.profile = profile;
+    state.profile = profile;
+    state.preferences = preferences;
   }
   // A message that the language lacks is shown by its key, and so are the messages about what it lacks.
   return text ? *text : std::string(key);

@@ -56,6 +56,9 @@ void ProcessState::SetUpRoot(RunContext& ctx) {
   fallbackDocs = root->GetSubnodeByPath("docs.english");
   language = find("language");
   docs = find("docs");
+  // Until the preferences tell another one: they may hold a mistake, of which somebody has to read.
+  currentLanguage = fallbackLanguage;
+  currentDocs = fallbackDocs;
 
   if (hooks.verifyDefaultData) hooks.verifyDefaultData(ctx);
   preferences = find("preferences");

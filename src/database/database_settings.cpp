@@ -41,9 +41,9 @@ int FindFieldOfWholeValues(const DatabaseFieldSet& fields, const DatabaseFieldDe
 int GetFieldOfItems(const DatabaseFieldSet& fields, int number) {
   const DatabaseFieldNumbers& numbers = fields.Numbers();
   const DatabaseFieldDef& field = fields.GetField(number);
-  int source = number == numbers.ssessionUser   ? numbers.sessionVisitorId
-               : number == numbers.ssessionPage ? numbers.sessionPage
-               : number == numbers.ssessionId   ? numbers.sessionId
+  int source = number == numbers.ssessionUser || number == numbers.ssessionUsers ? numbers.sessionVisitorId
+               : number == numbers.ssessionPage                                  ? numbers.sessionPage
+               : number == numbers.ssessionId                                    ? numbers.sessionId
                : field.GetType() == DatabaseFieldType::Unique && !fields.IsSessionField(number)
                    ? FindFieldOfWholeValues(fields, field)
                    : -1;

@@ -82,6 +82,10 @@ bool HeaderLines::BeginsTable(std::string_view line) {
 bool HeaderLines::Read(std::string_view line) {
   fileLines++;
   if (line.empty()) return false;
+  if (isCsv && fileLines == 1 && NamesSeparator(line)) {
+    fileLines = 0;
+    return true;
+  }
   bool readsFormat = !options.format.ignoreFormatLines;
   if (readsFormat) {
     if (const char* kind = FindFormatLineKind(line, BeginsTable(line))) {

@@ -50,6 +50,17 @@ static std::string AddHeaders(std::string headers, std::string_view lines, bool 
   return headers;
 }
 
+struct ParserPool::OwnParser {
+  explicit OwnParser(const ParserSettings& settings) : ctx(state) {
+    state.SetUpRoot(ctx);
+    parser.emplace(LoadProfile(ctx, settings));
+  }
+
+  ProcessState state;
+  RunContext ctx;
+  std::optional<LocalParser> parser;
+};
+
 ParserPool::ParserPool(Profile& itsProfile, DatabaseLoader& loader, std::vector<ParsingPlace> itsPlaces)
     : ctx(itsProfile.GetContext()),
       profile(itsProfile),
@@ -170,21 +181,50 @@ void ParserPool::Store(Block& block) {
   counts += block.counts;
 }
 
-// Other threads have a context of their own, without the progress of the task.
-void ParserPool::StoreOfThread(Block& block) {
-  Store(block);
-  if (TaskProgress* progress = FindTaskProgress(ctx)) progress->AddLogLines(block.counts.lines);
+// A server may be slow, or gone without a word. Parses a block that nobody has begun, or else the first one once more;
+// then the answer of its server is of no interest. False when there is nothing to do.
+bool ParserPool::ParseInPlaceOfServers(std::unique_lock<std::mutex>& lock) {
+  std::shared_ptr<Block> block;
+  OwnParserNumber own = OfWaiting;
+  if (!waiting.empty()) {
+    block = std::move(waiting.front());
+    waiting.pop_front();
+  } else if (const Block& late = *blocks.front(); late.isAtServer) {
+    block = std::make_shared<Block>();
+    block->file = late.file;
+    block->text = late.text;
+    block->size = late.size;
+    blocks.front() = block;
+    own = OfLate;
+  } else {
+    return false;
+  }
+  lock.unlock();
+  if (!ownParsers[own]) ownParsers[own] = std::make_unique<OwnParser>(settings);
+  ownParsers[own]->parser->Parse(*block);
+  HandBack(std::move(block), places.size() + own);
+  lock.lock();
+  return true;
 }
 
 // Stores the entries of the first block, when it has been parsed.
 void ParserPool::StoreFirstBlock(std::unique_lock<std::mutex>& lock) {
   const auto isReady = [this] { return blocks.front()->isParsed || error; };
-  while (!parsed.wait_for(lock, std::chrono::milliseconds(200), isReady)) StopIfCancelled();
+  constexpr std::chrono::milliseconds longestWait(200);
+  const std::chrono::milliseconds patience = feederSettings ? feederSettings->GetPatience() : longestWait;
+  for (std::chrono::milliseconds waited(0); !isReady(); StopIfCancelled()) {
+    if (areServersLate && ParseInPlaceOfServers(lock)) continue;
+    parsed.wait_for(lock, std::min(patience, longestWait), isReady);
+    waited += std::min(patience, longestWait);
+    areServersLate = areServersLate || (feederSettings && waited >= patience);
+  }
   if (error) std::rethrow_exception(error);
   std::shared_ptr<Block> block = std::move(blocks.front());
   blocks.pop_front();
   lock.unlock();
-  StoreOfThread(*block);
+  Store(*block);
+  // Its parser has a context of its own, without the progress of the task.
+  if (TaskProgress* progress = FindTaskProgress(ctx)) progress->AddLogLines(block->counts.lines);
   lock.lock();
 }
 
@@ -226,16 +266,28 @@ LineCounts ParserPool::FinishLogProcessing() {
   return counts;
 }
 
-std::shared_ptr<ParserPool::Block> ParserPool::TakeBlock() {
+std::shared_ptr<ParserPool::Block> ParserPool::TakeBlock(bool forServer) {
   std::unique_lock lock(mutex);
   added.wait(lock, [this] { return !waiting.empty() || isEnding; });
   if (waiting.empty()) return nullptr;
   std::shared_ptr<Block> block = std::move(waiting.front());
   waiting.pop_front();
+  block->isAtServer = forServer;
   return block;
 }
 
-void ParserPool::HandBack(std::shared_ptr<Block> block, size_t parser) {
+// The block that a server has failed with, or the next one where somebody else has parsed it.
+std::shared_ptr<ParserPool::Block> ParserPool::TakeFromServer(std::shared_ptr<Block> block) {
+  {
+    std::lock_guard lock(mutex);
+    if (block) block->isAtServer = false;
+    if (std::ranges::find(blocks, block) != blocks.end()) return block;
+  }
+  return TakeBlock(false);
+}
+
+// False when somebody else has parsed the block meanwhile.
+bool ParserPool::HandBack(std::shared_ptr<Block> block, size_t parser) {
   block->parser = parser;
   std::lock_guard lock(mutex);
   if (sendsWholeFiles) {
@@ -244,7 +296,9 @@ void ParserPool::HandBack(std::shared_ptr<Block> block, size_t parser) {
     freeTexts.push_back(std::move(block->text));
   }
   block->isParsed = true;
-  if (block == blocks.front()) parsed.notify_one();
+  const auto place = std::ranges::find(blocks, block);
+  if (place == blocks.begin()) parsed.notify_one();
+  return place != blocks.end();
 }
 
 // Gives blocks to a server while it works. Returns the one that it did not parse, and nothing when all are done.
@@ -257,9 +311,9 @@ std::shared_ptr<ParserPool::Block> ParserPool::UseServer(RunContext& own, size_t
   try {
     TranslateExceptions([&] {
       RemoteParser remote(server, *feederSettings, whenIdle);
-      while ((block = TakeBlock())) {
+      while ((block = TakeBlock(true))) {
         remote.Parse(*block);
-        HandBack(std::move(block), parser);
+        if (!HandBack(std::move(block), parser)) remote.ForgetLastBlock();
       }
     });
     return nullptr;
@@ -268,7 +322,7 @@ std::shared_ptr<ParserPool::Block> ParserPool::UseServer(RunContext& own, size_t
     failedServers.push_back(
         {server.host + ":" + std::to_string(server.port), MakePlainLine(GetErrorText(own, failure))});
   }
-  return block ? block : TakeBlock();
+  return TakeFromServer(std::move(block));
 }
 
 void ParserPool::Work(size_t parser) {
@@ -278,11 +332,11 @@ void ParserPool::Work(size_t parser) {
     TranslateExceptions([&] {
       std::shared_ptr<Block> block;
       const bool isServer = places[parser].IsServer();
-      if (!isServer && !(block = TakeBlock())) return;  // the others were faster
+      if (!isServer && !(block = TakeBlock(false))) return;  // the others were faster
       state.SetUpRoot(own);
       if (isServer && !(block = UseServer(own, parser))) return;
       LocalParser local(LoadProfile(own, settings));
-      for (; block; block = TakeBlock()) {
+      for (; block; block = TakeBlock(false)) {
         local.Parse(*block);
         HandBack(std::move(block), parser);
       }

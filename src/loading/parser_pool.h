@@ -34,22 +34,28 @@ class ParserPool : public LineHandler {
 
  private:
   struct Block : LogBlock {
+    bool isAtServer = false;  // which only reads the text
     bool isParsed = false;
     size_t parser = 0;
   };
+  // Of the thread that stores, behind the places: one for blocks that nobody has begun, and one for those with which a
+  // server is late, since each parser goes through the log in its order.
+  struct OwnParser;
+  enum OwnParserNumber { OfWaiting, OfLate };
 
   void AddBlock(std::shared_ptr<Block> block);
   void FinishWholeFile();
   void StartParsers();
   void ParseOnlyBlock();
   void Store(Block& block);
-  void StoreOfThread(Block& block);
   // What the thread of each place does.
   void Work(size_t parser);
   std::shared_ptr<Block> UseServer(RunContext& own, size_t parser);
-  std::shared_ptr<Block> TakeBlock();
-  void HandBack(std::shared_ptr<Block> block, size_t parser);
+  std::shared_ptr<Block> TakeBlock(bool forServer);
+  std::shared_ptr<Block> TakeFromServer(std::shared_ptr<Block> block);
+  bool HandBack(std::shared_ptr<Block> block, size_t parser);
 
+  bool ParseInPlaceOfServers(std::unique_lock<std::mutex>& lock);
   void StoreFirstBlock(std::unique_lock<std::mutex>& lock);
   void ReportFailedServers();
   void NoteHeaders(std::string_view lines);
@@ -61,10 +67,12 @@ class ParserPool : public LineHandler {
   ParserSettings settings;                       // of the parsers, once they have been started
   std::optional<FeederSettings> feederSettings;  // where one of the places is a server
   const bool readsFormat, mayHaveHeaders;
-  const bool sendsWholeFiles;              // the servers may have them, too
-  std::shared_ptr<const ParsedFile> file;  // that is being read
-  std::shared_ptr<Block> wholeFile;        // the same, as long as it is to become one block
-  size_t waitingBytes = 0;                 // of the text that was handled last; they come again, and end no line
+  const bool sendsWholeFiles;                // the servers may have them, too
+  std::shared_ptr<const ParsedFile> file;    // that is being read
+  std::shared_ptr<Block> wholeFile;          // the same, as long as it is to become one block
+  std::unique_ptr<OwnParser> ownParsers[2];  // null until they are needed
+  bool areServersLate = false;               // one of them has kept this thread waiting
+  size_t waitingBytes = 0;                   // of the text that was handled last; they come again, and end no line
   LineCounts counts;
 
   std::mutex mutex;                            // of what follows

@@ -7,6 +7,9 @@
 #include <string>
 #include <type_traits>
 
+#include "base/dates.h"
+#include "base/sstring.h"
+#include "config/database_fields.h"
 #include "database/database.h"
 #include "reports/report_fields.h"
 #include "reports/report_query.h"
@@ -20,13 +23,21 @@ bool IsFormula(std::string_view text) {
   return !text.empty() && beginnings.find(text[0]) != beginnings.npos && text != "-";
 }
 
+// "2024-03-05 14:03:09" for "05/Mar/2024 14:03:09", and the same for a day alone.
+std::string GetTimeForSpreadsheets(const std::string& time) {
+  std::string text = time.substr(7, 4) + "-00-" + time.substr(0, 2);
+  PutTwoDigits(&text[5], ParseMonth(std::string_view(time).substr(3)));
+  const bool hasTime = time.size() > 12 && IsDigit(time[12]);
+  return hasTime ? text + " " + ReplaceAll(time.substr(12), "__", "00") : text;
+}
+
 class CsvText {
  public:
   explicit CsvText(CsvFormat format) : format(format) {}
 
   void AddText(std::string_view value) {
     StartCell();
-    const bool isDisarmed = format.disarmsFormulas && IsFormula(value);
+    const bool isDisarmed = format.isForSpreadsheets && IsFormula(value);
     if (value.find_first_of(",\"\n\r") == value.npos) {
       if (isDisarmed) text += '\'';
       text += value;
@@ -63,6 +74,7 @@ class CsvText {
     isFirst = true;
   }
 
+  const CsvFormat format;
   std::string text;
 
  private:
@@ -71,9 +83,39 @@ class CsvText {
     isFirst = false;
   }
 
-  const CsvFormat format;
   bool isFirst = true;
 };
+
+std::string GetLabel(ReportFields& fields, const ReportColumn& column, uint32_t number, CsvFormat format) {
+  const std::string item = fields.GetItems(column.field).GetText(number);
+  const bool isDay = column.field == fields.fields.Numbers().dateTime && !item.empty() && IsDigit(item[0]);
+  return format.isForSpreadsheets && isDay ? GetTimeForSpreadsheets(item)
+                                           : fields.GetLabels(column.field).GetLabel(item);
+}
+
+void AddReal(CsvText& csv, const ReportColumn& column, double number) {
+  const bool isRounded = csv.format.isForSpreadsheets && column.sessionNumber != SessionNumber::None;
+  if (isRounded && column.displayType == "duration_compact") return csv.AddNumber(static_cast<int64_t>(number));
+  if (isRounded || column.denominator != -1) return csv.AddAverage(number);
+  csv.AddSum(number);
+}
+
+void AddCell(CsvText& csv, ReportFields& fields, const ReportColumn& column, const ReportCell& cell) {
+  switch (cell.kind) {
+    case ReportCell::Item:
+      return csv.AddText(GetLabel(fields, column, static_cast<uint32_t>(cell.integer), csv.format));
+    case ReportCell::Time:
+    case ReportCell::Day:
+      return csv.AddText(csv.format.isForSpreadsheets ? GetTimeForSpreadsheets(cell.GetTimeText())
+                                                      : cell.GetTimeText());
+    case ReportCell::Float:
+      return AddReal(csv, column, cell.real);
+    case ReportCell::Int:
+      return csv.AddNumber(cell.integer);
+    case ReportCell::Nothing:
+      return csv.AddText("");
+  }
+}
 
 }  // namespace
 
@@ -84,23 +126,7 @@ void WriteCsvTable(ReportFields& fields, ElementAnswer& answer, CsvFormat format
   for (const ReportColumn& column : columns) csv.AddText(column.label);
   csv.EndLine();
   answer.GiveFileRows([&](std::span<const ReportCell> cells) {
-    for (size_t i = 0; i < cells.size(); i++) {
-      const ReportCell& cell = cells[i];
-      if (cell.kind == ReportCell::Item) {
-        std::string item = fields.GetItems(columns[i].field).GetText(static_cast<uint32_t>(cell.integer));
-        csv.AddText(fields.GetLabels(columns[i].field).GetLabel(item));
-      } else if (cell.kind == ReportCell::Time || cell.kind == ReportCell::Day) {
-        csv.AddText(cell.GetTimeText());
-      } else if (cell.kind == ReportCell::Float && columns[i].denominator != -1) {
-        csv.AddAverage(cell.real);
-      } else if (cell.kind == ReportCell::Float) {
-        csv.AddSum(cell.real);
-      } else if (cell.kind == ReportCell::Int) {
-        csv.AddNumber(cell.integer);
-      } else {
-        csv.AddText("");
-      }
-    }
+    for (size_t i = 0; i < cells.size(); i++) AddCell(csv, fields, columns[i], cells[i]);
     csv.EndLine();
     if (csv.text.size() >= textAtOnce) {
       write(csv.text);
@@ -113,6 +139,7 @@ void WriteCsvTable(ReportFields& fields, ElementAnswer& answer, CsvFormat format
 void WriteReportAsCsv(RunContext& ctx, ConfigNode* report, CsvFormat format,
                       const std::function<void(std::string_view)>& write) {
   ReportQuery query(GetCurrentDatabase(ctx), report, GetCurrentView(ctx), ReportQuery::ElementsAlone);
+  if (format.isForSpreadsheets) write("\xEF\xBB\xBF");
   for (const ReportQuery::Element& element : query.GetElements()) {
     if (&element != &query.GetElements().front()) write("\n");
     WriteCsvTable(query.GetFields(), *element.answer, format, write);

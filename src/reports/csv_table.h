@@ -10,8 +10,9 @@ class ReportFields;
 class RunContext;
 
 struct CsvFormat {
-  // Spreadsheets run a text that begins like a formula; an apostrophe in front of it keeps it a text.
-  bool disarmsFormulas = false;
+  // Spreadsheets run a text that begins like a formula: an apostrophe in front of it keeps it a text. They know dates
+  // as 2024-03-05, and letters by a mark at the beginning of the file. Averages of sessions are rounded as on pages.
+  bool isForSpreadsheets = false;
 };
 
 // Writes the rows of an element as comma-separated text, with a line of headings: items as people read them, numbers

@@ -70,8 +70,12 @@ class ElementWriter {
     const ItemLabels& labels = fields.GetLabels(column.field);
     const bool isSingle =
         above.empty() && (element.type == "log_detail" || column.levels == ReportColumn::everyStoredItem);
-    AddSubnode(node, "label", isSingle ? labels.GetShownSingleLabel(item) : labels.GetShownLabel(item, above));
-    if (items.HasSubitems(static_cast<uint32_t>(cell.integer))) AddSubnode(node, "has_subitems", "true");
+    std::string label = isSingle ? labels.GetShownSingleLabel(item) : labels.GetShownLabel(item, above);
+    const bool hasSubitems = items.HasSubitems(static_cast<uint32_t>(cell.integer));
+    const std::string& remark = labels.GetRemarkBesideLevel();
+    if (!remark.empty() && !isSingle && !hasSubitems && items.Find(item + "/") != 0) label += " " + remark;
+    AddSubnode(node, "label", label);
+    if (hasSubitems) AddSubnode(node, "has_subitems", "true");
   }
 
   ReportFields& fields;

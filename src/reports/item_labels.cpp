@@ -39,7 +39,6 @@ std::string Shorten(std::string label) {
 ItemLabels::ItemLabels(const DatabaseFieldDef& field, const LogFieldDef& logField)
     : ctx(field.GetNode()->GetContext()),
       displayType(ReadDisplayType(field, logField)),
-      emptyLabel(noValue),
       isPage(logField.GetType() == LogFieldType::Page || logField.GetType() == LogFieldType::Url ||
              displayType == "page"),
       isResponse(logField.GetType() == LogFieldType::Response),
@@ -47,8 +46,9 @@ ItemLabels::ItemLabels(const DatabaseFieldDef& field, const LogFieldDef& logFiel
       hiddenDividers(logField.GetType() == LogFieldType::Hierarchical && logField.IsLeftToRight()
                          ? logField.GetHierarchyDividers()
                          : "") {
-  const std::string path = "lang_stats.item_descriptions.no_" + std::string(logField.GetName());
-  if (ConfigNode* label = ctx.processState.root->GetSubnodeByPath(path)) emptyLabel = label->GetText();
+  ConfigNode* texts = ctx.processState.root->GetSubnodeByPath("lang_stats.item_descriptions");
+  emptyLabel = OptionText(texts, std::string("no_") + logField.GetName(), noValue);
+  remarkBesideLevel = OptionText(texts, std::string("beside_level_of_") + logField.GetName());
 }
 
 std::string ItemLabels::GetLabel(std::string_view item, std::string_view inside) const {

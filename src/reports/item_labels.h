@@ -20,6 +20,9 @@ class ItemLabels {
   std::string GetShownLabel(std::string_view item, std::string_view inside = "") const;
   // The same where items stand without levels: "/docs/" needs no "(default page)" there.
   std::string GetShownSingleLabel(std::string_view item) const;
+  // What tells an item apart from the level of the same name: "(version not given)" for "Android" beside "Android/". ""
+  // for fields without such items.
+  const std::string& GetRemarkBesideLevel() const { return remarkBesideLevel; }
   // Whether that may differ from the search text below.
   static bool MayBeShownOtherwise(std::string_view searchText);
   // The label without "(default page)": what people type to find the item. It lives as long as the item's text and
@@ -32,6 +35,7 @@ class ItemLabels {
   RunContext& ctx;
   std::string displayType;
   std::string emptyLabel;  // for an entry without a value
+  std::string remarkBesideLevel;
   bool isPage;
   bool isResponse;
   bool hasPaths;               // items begin with the levels above them

@@ -118,7 +118,7 @@ Value WriteCsvTable(Call& call) {
       FlushStandardOutput();
     }
   };
-  WriteReportAsCsv(call.ctx, call.Node(0), {.disarmsFormulas = call.Bool(2)}, write);
+  WriteReportAsCsv(call.ctx, call.Node(0), {.isForSpreadsheets = call.Bool(2)}, write);
   if (file) file->Finish();
   return {};
 }

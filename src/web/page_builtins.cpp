@@ -44,7 +44,7 @@ Value SendCsvTable(Call& call) {
   RunContext& ctx = call.ctx;
   try {
     AnswerFile file;
-    WriteReportAsCsv(ctx, call.Node(0), {.disarmsFormulas = true}, [&](std::string_view text) { file.Write(text); });
+    WriteReportAsCsv(ctx, call.Node(0), {.isForSpreadsheets = true}, [&](std::string_view text) { file.Write(text); });
     ctx.State<WebState>().answer.file = file.Finish();
   } catch (const WriteError&) {
     SetNodeInt(ctx.processState.volatileNode, "status", 503);

@@ -63,6 +63,8 @@ TEST_F(FileSumsTest, ChangedRowsAreAnErrorForWhoReadsThem) {
   EXPECT_THAT(table->FindChangedFiles(), testing::ElementsAre(HasSubstr("data.tbl")));
   // No writer may take them over.
   EXPECT_THAT(ErrorOf([&] { Open(false)->KeepRows([](rownum_t) { return true; }); }), changed);
+  directory.Write("Tables/t/saved_rows", std::to_string(place / 16 + 1));  // as one that was killed leaves it
+  EXPECT_THAT(ErrorOf([&] { Open(false); }), changed);
   table->DeleteSums();
   EXPECT_EQ(Open()->GetIntCell(place / 16, 1), 7);
 }

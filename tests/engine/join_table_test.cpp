@@ -25,7 +25,7 @@ struct JoinTableTest : TableFixture {
     hits->Close();
 
     auto sizes = NewTable({{"itemnum", "int"}, {"size", "float"}, {"parent", "int"}}, "sizes");
-    const double cells[][3] = {{2, 0.5, 3}, {3, 20, 1}, {nullInt, 30, 1}, {-1, 40, 1}, {5, 50, 1}, {3, 21, 7}};
+    const double cells[][3] = {{2, 0.5, 3}, {3, 20, 1}, {nullInt, 30, 1}, {-1, 40, 1}, {nullInt, 50, 1}};
     for (rownum_t row = 0; row < std::size(cells); row++) {
       sizes->SetIntCell(row, 0, static_cast<int64_t>(cells[row][0]));
       sizes->SetFloatCell(row, 1, cells[row][1]);
@@ -58,17 +58,17 @@ TEST_F(JoinTableTest, FindsPartnersByKey) {
   auto table = Join("hits h left join sizes s on h.page = s.itemnum");
   EXPECT_STREQ(table->GetName(), "hits_join_sizes");
   EXPECT_EQ(Rows(*table, {"h.loadorder", "h.visitors", "s.itemnum", "sizes.size"}),
-            "100 0 2 0.5|101 1 3 21|102 2 - -|103 3 - -|104 4 2 0.5|105 5 - -|");
+            "100 0 2 0.5|101 1 3 20|102 2 - -|103 3 - -|104 4 2 0.5|105 5 -1 40|");
 
   // The other way round, and without the rows that find nothing
   table = Join("hits h join sizes s on s.itemnum = h.page");
-  EXPECT_EQ(Rows(*table, {"h.loadorder", "h.visitors", "s.size"}), "100 0 0.5|101 1 21|104 4 0.5|");
+  EXPECT_EQ(Rows(*table, {"h.loadorder", "h.visitors", "s.size"}), "100 0 0.5|101 1 20|104 4 0.5|105 5 40|");
 
   // Conditions may ask for columns of both tables.
   const std::string on = "sizes s on h.page = s.itemnum and (s.size > 1 or loadorder = 104)";
   EXPECT_EQ(Rows(*Join("hits h left join " + on), {"h.loadorder", "s.size"}),
-            "100 -|101 21|102 -|103 -|104 0.5|105 -|");
-  EXPECT_EQ(Rows(*Join("hits h right join " + on), {"h.loadorder", "s.size"}), "101 21|104 0.5|");
+            "100 -|101 20|102 -|103 -|104 0.5|105 40|");
+  EXPECT_EQ(Rows(*Join("hits h join " + on), {"h.loadorder", "s.size"}), "101 20|104 0.5|105 40|");
 }
 
 TEST_F(JoinTableTest, JoinsJoinedTables) {
@@ -76,7 +76,7 @@ TEST_F(JoinTableTest, JoinsJoinedTables) {
       "hits h inner join sizes s on h.page = s.itemnum left join sizes p on s.parent = p.itemnum "
       "left join hits sizes on sizes.loadorder = h.loadorder and sizes.loadorder > 100");
   EXPECT_EQ(Rows(*table, {"h.loadorder", "s.size", "p.size", "sizes.visitors"}),
-            "100 0.5 21 -|101 21 - 1|104 0.5 21 4|");
+            "100 0.5 20 -|101 20 - 1|104 0.5 20 4|105 40 - 5|");
   EXPECT_EQ(table->GetNumColumns(), 12u);
   EXPECT_EQ(FindColumnNumFromTableAliasAndFieldName(*table, "", "size"), 4u);
   EXPECT_EQ(FindColumnNumFromTableAliasAndFieldName(*table, "H", "Page"), 1u);
@@ -90,7 +90,10 @@ TEST_F(JoinTableTest, JoinsJoinedTables) {
 
 TEST_F(JoinTableTest, RefusesWhatCannotBeJoined) {
   EXPECT_THAT(ErrorOf([&] { Join("hits h join sizes s on h.page = h.loadorder"); }),
-              HasSubstr("KSQL 2: Attempt to join hits to sizes on 'h.page = h.loadorder'"));
+              HasSubstr("ERROR_KSQL_JOIN_COLUMNS"));
+  EXPECT_THAT(ErrorOf([&] { Join("hits h join hits l on page = loadorder"); }), HasSubstr("ERROR_KSQL_JOIN_COLUMNS"));
+  EXPECT_THAT(ErrorOf([&] { Join("hits h join hits l on h.page = l.page"); }),
+              HasSubstr("ERROR_KSQL_SEVERAL_PARTNERS: hits, page"));
   EXPECT_THAT(ErrorOf([&] { Join("hits h join sizes s on h.page = s.size"); }), HasSubstr("ERROR_CANNOT_JOIN_COLUMN"));
   EXPECT_THAT(ErrorOf([&] { Join("hits h join nothing s on h.page = s.size"); }),
               HasSubstr("ERROR_TABLE_DOES_NOT_EXIST"));

@@ -79,28 +79,28 @@ TEST_F(KSQLExecuteTest, SelectsRows) {
       {"select count(*) from main_table where page = '/a'", "2|"},
       {"select count(*) from main_table where page = '/none'", "0|"},
       {"select sum(bytes), max(seconds), min(bytes), count(bytes), sum(seconds) from main_table",
-       "6000000051 2 1 6 6.5|"},
+       "6000000051 2 1 5 6.5|"},
       {"select sum(bytes), max(seconds), min(bytes), count(bytes) from main_table where 1=0", "0 NULL NULL 0|"},
       {"select count(*), sum(bytes) as bytes from main_table", "6 6000000051|"},
       {"select page, count(*) as n from main_table group by page order by n desc", "/b 3|/a 2|/c 1|"},
-      {"select sum(*) from main_table", "21 0 6000000051 6.5 15 0|"},
+      {"select count(distinct bytes), count(distinct seconds), count(distinct browser) from main_table", "4 4 4|"},
 
       {"select page, sum(bytes) as bytes, count(page), count(distinct visitor) from main_table group by page",
-       "/b 6000000000 3 2|/a 50 2 1|/c 1 1 0|"},
+       "/b 6000000000 3 2|/a 50 2 1|/c 1 1 1|"},
       {"select x.page, x.browser from main_table x group by x.page, x.browser order by browser",
        "/a Chrome|/b Chrome|/b Firefox|/b Lynx|/c Safari|"},
       {"select seconds, count(loadorder) from main_table group by seconds", "0.5 1|1.5 2|1 1|NULL 1|2 1|"},
-      {"select sum(bytes) as seconds, sum(page), page as bytes from main_table group by page order by bytes limit 1",
-       "50 0 /a|"},
-      {"select page, sum(bytes) from main_table group by page order by bytes limit 1", "/c 1|"},
+      {"select sum(bytes) as seconds, page as bytes from main_table group by page order by bytes limit 1", "50 /a|"},
+      {"select page as bytes, bytes as size from main_table m order by m.bytes limit 1", "/c 1|"},
       {"select page, max(bytes) as most from main_table group by page order by most desc limit 1", "/b 3000000000|"},
   };
   for (const Case& test : cases) EXPECT_EQ(Run(test.query), test.rows) << test.query;
-  EXPECT_EQ(Run("show tables like 'm*'"), "main_table|");
+  for (const char* pattern : {"'m*'", "'m%'", "main_tabl_"})
+    EXPECT_EQ(Run(std::string("show tables like ") + pattern), "main_table|");
+  EXPECT_EQ(Run("show tables like 'main'"), "");
   EXPECT_EQ(Run("show tables like '_select*'"), "");
 }
 
-// As the database builds a cross-reference table and reads it for a report.
 TEST_F(KSQLExecuteTest, FillsTables) {
   for (const char* statement : {
            "use test",
@@ -111,12 +111,12 @@ TEST_F(KSQLExecuteTest, FillsTables) {
            "create table xref (page int, bytes int64, visitors set)",
            "insert into xref  select page, sum(bytes) as bytes, visitors from update1 group by page",
            "insert into xref  select page, sum(bytes) as bytes, visitors from update2 group by page",
-           "create unique index www.example.com_pages on xref (page)",
+           "create index www.example.com_pages on xref (page)",
            "create table filter (itemnum int) select x.page as itemnum from main_table x where page = '/b' group by "
            "x.page",
        })
     EXPECT_EQ(Run(statement), "no table");
-  EXPECT_EQ(Run("select * from xref"), "2 3000000000 1|3 20 1|4 1 0|2 3000000000 1|3 30 1|");
+  EXPECT_EQ(Run("select * from xref"), "2 3000000000 1|3 20 1|4 1 1|2 3000000000 1|3 30 1|");
   EXPECT_EQ(Run("select x.page, sum(x.bytes), count(distinct x.visitors) from xref x left join filter f on x.page = "
                 "f.itemnum where not (f.itemnum is null) group by x.page"),
             "2 6000000000 2|");
@@ -133,7 +133,7 @@ TEST_F(KSQLExecuteTest, FillsTables) {
   EXPECT_EQ(Run("insert into xref select page, bytes, visitors from update1 order by page desc, bytes"), "no table");
   EXPECT_EQ(Run("select page, bytes from xref"), "4 1|4 1|3 20|3 20|3 30|2 3000000000|2 3000000000|2 3000000000|");
   EXPECT_EQ(Run("delete from xref x left join filter f on x.page = f.itemnum where !(f.itemnum is null)"), "no table");
-  EXPECT_EQ(Run("select page, visitors from xref"), "4 0|4 0|3 1|3 1|3 1|");
+  EXPECT_EQ(Run("select page, visitors from xref"), "4 1|4 1|3 1|3 1|3 1|");
 
   EXPECT_EQ(Run("create table copy select browser, loadorder as n from main_table where loadorder > 3"), "no table");
   EXPECT_EQ(Run("insert into copy select browser, loadorder from main_table where loadorder = 1"), "no table");
@@ -194,6 +194,9 @@ TEST_F(KSQLExecuteTest, InsertsAllRowsOrNone) {
 TEST_F(KSQLExecuteTest, RefusesWhatWouldLoseData) {
   Run("create table small (n int16, f float)");
   Run("create table sets (n int, v set)");
+  Run("create table browsers select browser from main_table");
+  Run("create table orders select loadorder from main_table where loadorder > 3");
+  Run("create unique index loadorder on orders (loadorder)");
   struct Case {
     const char* statement;
     const char* error;
@@ -209,9 +212,18 @@ TEST_F(KSQLExecuteTest, RefusesWhatWouldLoseData) {
       {"insert into main_table select * from small s join main_table m on s.n = m.page", "ERROR_KSQL_READS_ITS_TARGET"},
       {"delete from main_table m join small s on s.n = m.page where 1=1", "ERROR_KSQL_JOIN_OF_DELETE"},
       {"select avg(bytes) from main_table", "AVG aggregation operator is not yet implemented"},
-      {"select count(distinct bytes) from main_table", "ERROR_KSQL_DISTINCT_VALUES"},
-      {"select count(distinct seconds) from main_table", "ERROR_KSQL_DISTINCT_VALUES"},
+      {"select set(bytes) from main_table", "ERROR_KSQL_SET_OF_VALUES"},
+      {"select min(page) from main_table", "ERROR_KSQL_NEEDS_NUMBERS: MIN, page"},
+      {"insert into small select bytes, seconds from main_table where bytes is null",
+       "ERROR_KSQL_NUMBER_TOO_LARGE: NULL"},
+      {"insert into browsers select page from main_table", "ERROR_KSQL_OTHER_TEXTS: page, browser"},
+      {"insert into browsers select 3 from main_table", "ERROR_KSQL_OTHER_TEXTS: 3, browser"},
+      {"insert into browsers select count(browser) from main_table", "ERROR_KSQL_OTHER_TEXTS"},
+      {"insert into orders select loadorder from main_table order by loadorder", "ERROR_KSQL_SEVERAL_PARTNERS: orders"},
+      {"create table small (n int)", "ERROR_KSQL_TABLE_EXISTS: small"},
+      {"create unique index pages on main_table (page)", "ERROR_KSQL_SEVERAL_PARTNERS: main_table, page"},
       {"select page from main_table order by bytes", "ERROR_KSQL_ORDER_OF_UNSELECTED_COLUMN"},
+      {"select page, sum(bytes) from main_table group by page order by bytes", "ERROR_KSQL_ORDER_OF_UNSELECTED_COLUMN"},
       {"select x.page from main_table x join main_table y on x.visitor = y.loadorder order by y.page",
        "ERROR_KSQL_ORDER_OF_UNSELECTED_COLUMN"},
       {"drop table nothing", "Trying to drop table nothing, but it doesn't exist"},
@@ -223,6 +235,7 @@ TEST_F(KSQLExecuteTest, RefusesWhatWouldLoseData) {
     EXPECT_THAT(ErrorOf([&] { Run(test.statement); }), HasSubstr(test.error)) << test.statement;
   EXPECT_EQ(Run("select count(*) from main_table"), "6|");
   EXPECT_EQ(Run("select n from small"), "");
+  EXPECT_EQ(Run("select loadorder from orders"), "4|5|6|");
 }
 
 }  // namespace

@@ -21,85 +21,41 @@ struct Statement {
   const char* plain;  // the same, as it is understood
 };
 
-// What the database, the sessions and the reports say to the internal engine, and what people may write.
 constexpr Statement statements[] = {
     // Tables and indices
     {"use Bob's \"best\" site", "use bob's \"best\" site"},
-    {"create table main_table (loadorder int, date_time datetime, bottomleveldate int, page int32, \"user\" int16, "
-     "bytes int64, time_taken double precision, visitors set)",
-     "CREATE TABLE main_table (loadorder int, date_time int, bottomleveldate int, page int32, user int16, bytes int64, "
-     "time_taken float, visitors set)"},
+    {"create table mine (loadorder int, date_time datetime, page int32, \"user\" int16, bytes int64, time_taken double "
+     "precision, visitors set)",
+     "CREATE TABLE mine (loadorder int, date_time int, page int32, user int16, bytes int64, time_taken float, visitors "
+     "set)"},
     {"create temporary table My_Table ( id int auto_increment ,\n\tSize float )",
      "CREATE TEMPORARY TABLE my_table (id int auto_increment, size float)"},
-    {"create unique index loadorder on sessions_join (loadorder)",
-     "CREATE UNIQUE INDEX loadorder ON sessions_join (loadorder)"},
-    {"create index x3_5xbx3_7xb on x3l0_0ux3 (\"left\", page)", "CREATE INDEX x3_5xbx3_7xb ON x3l0_0ux3 (\"left\")"},
-    {"drop index sui5 on pagesubitem", "DROP INDEX sui5 ON pagesubitem"},
+    {"create unique index by_page on mine (page)", "CREATE UNIQUE INDEX by_page ON mine (page)"},
+    {"create index by_user on mine (\"left\")", "CREATE INDEX by_user ON mine ( \"LEFT\" )"},
+    {"drop index by_user on mine", "DROP INDEX by_user ON mine"},
     {"drop table \"my-site_main_table\"", "DROP TABLE \"my-site_main_table\""},
-    {"show tables like 'xref*'", "SHOW TABLES LIKE 'xref*'"},
-    {"show tables like xref*", "SHOW TABLES LIKE 'xref*'"},
+    {"show tables like 'xref*'", "SHOW TABLES LIKE xref*"},
 
-    // Cross-reference tables and hierarchies
-    {"create temporary table x3l0_0ux3 (page int, \"user\" int, hits int, visitors set) select x.page, x.\"user\", "
-     "sum(x.hits) as hits, set(x.visitors) as visitors from main_table x left join sessions_join s on s.loadorder = "
-     "x.loadorder where x.loadorder >= 1 and x.loadorder <= 5000 group by x.page, x.\"user\"",
-     "CREATE TEMPORARY TABLE x3l0_0ux3 (page int, user int, hits int, visitors set) SELECT x.page, x.user, SUM(x.hits) "
-     "AS hits, SET(x.visitors) AS visitors FROM main_table x left join sessions_join s on s.loadorder = x.loadorder "
-     "WHERE x.loadorder >= 1 AND x.loadorder <= 5000 GROUP BY x.page, x.user"},
-    {"select count(*) from x3l0_0 where page != 1", "SELECT COUNT(*) FROM x3l0_0  WHERE page != 1"},
-    {"create table x3l1_0 (page int, hits int, visitors int) select p.superitem page, sum(x.hits) as hits, "
-     "count(distinct x.visitors) from x3l0_0 x inner join pagesubitem p on p.subitem = x.page and page != 1 group by "
+    // Selections
+    {"create table hours (page int, hits int, visitors set) select p.superitem page, sum(x.hits) as hits, "
+     "set(x.visitors) from main_table x inner join pagesubitem p on p.subitem = x.page and page != 1 group by "
      "p.superitem",
-     "CREATE TABLE x3l1_0 (page int, hits int, visitors int) SELECT p.superitem AS page, SUM(x.hits) AS hits, "
-     "SET(x.visitors) FROM x3l0_0 x inner join pagesubitem p on p.subitem = x.page and page != 1 GROUP BY p.superitem"},
-    {"insert into xref3  select page, sum(hits) as hits, visitors from x3l0_0 group by page",
-     "INSERT INTO xref3 SELECT page, SUM(hits) AS hits, visitors FROM x3l0_0  GROUP BY page"},
-    {"select x.bottomleveldate, count(x.bottomleveldate) from main_table x inner join bottomleveldatebottomlevelitem b "
-     "on x.bottomleveldate = b.bottomlevelitem group by x.bottomleveldate",
-     "SELECT x.bottomleveldate, COUNT(x.bottomleveldate) FROM main_table x inner join bottomleveldatebottomlevelitem b "
-     "on x.bottomleveldate = b.bottomlevelitem GROUP BY x.bottomleveldate"},
-
-    // Sessions
-    {"create table session_events_update (loadorder int, ssession_date_time datetime) select x.loadorder as loadorder, "
-     "x.date_time as ssession_date_time from main_table  x where page_views = 1 and (loadorder >= 1) and (x.loadorder "
-     "<= 18446744073709551615)",
-     "CREATE TABLE session_events_update (loadorder int, ssession_date_time int) SELECT x.loadorder AS loadorder, "
-     "x.date_time AS ssession_date_time FROM main_table x WHERE page_views = 1 AND loadorder >= 1 AND x.loadorder <= "
-     "18446744073709551615"},
-    {"delete from sessions s left join session_users u on s.ssession_user = u.ssession_user where !(u.ssession_user is "
-     "null)",
-     "DELETE FROM sessions s left join session_users u on s.ssession_user = u.ssession_user WHERE  NOT "
-     "(u.ssession_user "
-     "IS NULL)"},
-    {"select loadorder, ssession_date_time from session_events_update order by ssession_user, ssession_date_time",
-     "SELECT loadorder, ssession_date_time FROM session_events_update  ORDER BY ssession_user, ssession_date_time"},
-
-    // Reports
-    {"select rows_0_812x.row_itemnum as page, sum(x.hits) as hits from xref3 x left join rows_0_812x on "
-     "rows_0_812x.bottomlevel_itemnum = x.page  left join filtertmp_812_0 on x.\"user\" = filtertmp_812_0.itemnum "
-     "where "
-     "((not (filtertmp_812_0.itemnum IS NULL) AND (x.bytes  >  \"1000\")) OR (x.time_taken  <=  '-0.5')) and not "
-     "(rows_0_812x.bottomlevel_itemnum IS NULL) and x.server = 1 group by rows_0_812x.row_itemnum",
-     "SELECT rows_0_812x.row_itemnum AS page, SUM(x.hits) AS hits FROM xref3 x left join rows_0_812x  on "
-     "rows_0_812x.bottomlevel_itemnum = x.page left join filtertmp_812_0  on x.user = filtertmp_812_0.itemnum WHERE "
-     "(( NOT (filtertmp_812_0.itemnum IS NULL) AND x.bytes > '1000') OR x.time_taken <= '-0.5') AND  NOT "
-     "(rows_0_812x.bottomlevel_itemnum IS NULL) AND x.server = 1 GROUP BY rows_0_812x.row_itemnum"},
-    {"select x.\"date\", x.bytes from main_table x right join sessions_join s on s.loadorder = x.loadorder left join "
-     "sctmp812 sc on s.ssession_id = sc.ssession_id where (x.date_time  >= '2010-03-01 12:00:00') and x.loadorder = "
-     "s.loadorder LIMIT 11,10",
-     "SELECT x.date, x.bytes FROM main_table x inner join sessions_join s on s.loadorder = x.loadorder left join "
-     "sctmp812 sc on s.ssession_id = sc.ssession_id WHERE x.date_time >= '2010-03-01 12:00:00' AND x.loadorder = "
-     "s.loadorder LIMIT 11, 10"},
-    {"select sum(*) from t where (1=0)", "SELECT SUM(*) FROM t  WHERE 1 = 0"},
+     "CREATE TABLE hours (page int, hits int, visitors set) SELECT p.superitem AS page, SUM(x.hits) AS hits, "
+     "SET(x.visitors) FROM main_table AS x join pagesubitem p on p.subitem = x.page and page <> 1 GROUP BY "
+     "p.superitem"},
+    {"insert into mine  select page, hits, -5 from xref1 order by page, hits desc",
+     "INSERT INTO mine SELECT page, hits, -5 FROM xref1 ORDER BY page ASC, hits DESC"},
+    {"delete from mine m left join users u on m.user = u.user where u.user is not null",
+     "DELETE FROM mine m left join users u on m.user = u.user WHERE not (u.user IS NULL)"},
+    {"select x.\"date\", x.bytes from main_table x where (x.date_time  >= '2010-03-01 12:00:00') LIMIT 11,10",
+     "SELECT x.date, x.bytes FROM main_table x WHERE x.date_time >= '2010-03-01 12:00:00' LIMIT 11, 10"},
     {"select *  from t limit 5", "SELECT * FROM t  LIMIT 1, 5"},
 
-    // And and or bind equally and group to the right.
+    // "and" binds before "or", and "not" before both.
     {"delete from t where a=1 or b=2 and c=3", "DELETE FROM t  WHERE a = 1 OR (b = 2 AND c = 3)"},
-    {"delete from t where (a=1 or b=2) and c=3 and d=4", "DELETE FROM t  WHERE (a = 1 OR b = 2) AND c = 3 AND d = 4"},
-    {"delete from t where ((a=1 or b=2) or c=3) or (d=4 or e=5)",
-     "DELETE FROM t  WHERE a = 1 OR b = 2 OR c = 3 OR (d = 4 OR e = 5)"},
-    {"delete from t where not a = 1 and ! not b is null or not (true)",
-     "DELETE FROM t  WHERE  NOT (a = 1) AND (b IS NULL OR  NOT (true))"},
+    {"delete from t where a=1 and b=2 or c=3 and d=4", "DELETE FROM t  WHERE (a = 1 AND b = 2) OR (c = 3 AND d = 4)"},
+    {"delete from t where not a = 1 and !(b is null) or not (true)",
+     "DELETE FROM t  WHERE  (NOT (a = 1) AND b IS NOT NULL) OR NOT true"},
 
     // Names and texts of all kinds
     {"SELECT \"Order\", x.Group as \"Select\", 7 as seven FROM \"From\" X WHERE \"not\" != x.\"a.b \"\"c\"\"\"",
@@ -131,27 +87,33 @@ TEST_F(KSQLQueryTest, NamesThePlaceOfAMistake) {
     const char* text;
     const char* error;
   } cases[] = {
-      {"", "Unknown KSQL query type:  at the end of: "},
-      {"update t set a = 1", "Unknown KSQL query type: update at character 1: [update] t set a = 1"},
+      {"", "Unknown KSQL query type:  (write SELECT, CREATE, INSERT, DELETE, DROP or SHOW) at the end of: "},
       {"select a fro t", "Error parsing KSQL query; expected 'from'; found 't' at character 14: select a fro [t]"},
       {"select a", "Error parsing KSQL query; expected 'from'; found '' at the end of: select a"},
       {"select a, from t",
        "Error parsing KSQL query; expected a name; found 'from' at character 11: select a, [from] t"},
       {"select distinct a from t",
-       "KSQL: DISTINCT is supported only with COUNT() at character 8: select [distinct] a from t"},
+       "KSQL: DISTINCT is supported only with COUNT() (write GROUP BY for distinct rows) at character 8: select "
+       "[distinct] a from t"},
       {"select min(*) from t",
        "KSQL does not support * within aggregation operators (e.g., MIN(*)) at character 12: "
        "select min([*]) from t"},
-      {"select a from t;", "Unexpected text at end of KSQL query: ';' at character 16: select a from t[;]"},
-      {"select a from t where b = -5",
-       "Error parsing KSQL query; expected a column or value; found '-' at character 27: "
-       "select a from t where b = [-]5"},
-      {"select a from t where b",
-       "Error parsing KSQL query; expected a comparison; found '' at the end of: select a from "
-       "t where b"},
-      {"select a from t where b is not null",
-       "Error parsing KSQL query; expected 'null'; found 'not' at character 28: "
-       "select a from t where b is [not] null"},
+      {"select a from t having b",
+       "Error parsing KSQL query; expected JOIN, WHERE, GROUP BY, ORDER BY or LIMIT, in this order; found 'b' at "
+       "character 24: select a from t having [b]"},
+      {"select a from t full join u on a = b",
+       "KSQL has no RIGHT or FULL JOIN (write LEFT JOIN, with the tables the other way round) at character 17: select "
+       "a from t [full] join u on a = b"},
+      {"select a from t order by sum(b)",
+       "KSQL knows functions only behind SELECT (AS gives their results a name) at character 29: select a from t order "
+       "by sum[(]b)"},
+      {"select a from t where b = ",
+       "Error parsing KSQL query; expected a column, a number or a text in single quotes; found '' at the end of: "
+       "select a from t where b = "},
+      {"select a from t where b in (1, 2)",
+       "Error parsing KSQL query; expected a comparison (=, !=, <, <=, >, >= or 'is null'); found 'in' at character "
+       "25: "
+       "select a from t where b [in] (1, 2)"},
       {"select a from t where (b = 'x",
        "Error parsing KSQL query; missing closing ' at character 28: "
        "select a from t where (b = ['x]"},
@@ -162,9 +124,11 @@ TEST_F(KSQLQueryTest, NamesThePlaceOfAMistake) {
        "KSQL: The only supported syntaxes for JOIN ... ON clauses are 'x = y' or 'x = y and E' where E is conditional "
        "expression at character 29: select a from t x join u on [x].a > u.b where a_rather_long_name_of_a_c"},
       {"select a from t limit 0",
-       "Invalid LIMIT; start of range must be > 0 at character 23: select a from t limit [0]"},
+       "Invalid LIMIT; start of range must be > 0 (the first row has the number 1) at character 23: select a from t "
+       "limit [0]"},
       {"create table t (a varchar(20))",
-       "Unsupported field type in CREATE TABLE field list: 'varchar' at character 19: "
+       "Unsupported field type in CREATE TABLE field list: 'varchar' (write int, int8, int16, int64, float or set; for "
+       "texts write CREATE TABLE ... SELECT) at character 19: "
        "create table t (a [varchar](20))"},
       {"create table t",
        "Error parsing KSQL query; expected the columns of the table; found '' at the end of: create table t"},
@@ -179,29 +143,19 @@ TEST_F(KSQLQueryTest, NamesThePlaceOfAMistake) {
   for (const Case& test : cases) EXPECT_EQ(ErrorOf(test.text), test.error) << test.text;
 }
 
-// A filter of a report comes with parentheses around each of its parts.
 TEST_F(KSQLQueryTest, ReadsLongConditionsAndRefusesDeepOnes) {
-  constexpr int count = 50'000;
-  std::string flat = "a = 0", nested = "a = 0", alternating = "a = 0";
-  for (int i = 1; i < count; i++) {
-    std::string part = "a = " + std::to_string(i);
-    flat += " or " + part;
-    nested += " or " + part + ")";
-    alternating += (i % 2 ? " or " : " and ") + part;
-  }
-  KSQLQuery query("select a from t where " + flat);
-  EXPECT_EQ(query.whereCondition.parts.size(), size_t{count});
-  KSQLQuery fromNested("select a from t where " + std::string(count - 1, '(') + nested);
-  EXPECT_TRUE(fromNested.whereCondition == query.whereCondition);
+  std::string list = "a = 0";
+  for (int i = 1; i < 50'000; i++) list += " or a = " + std::to_string(i);
+  EXPECT_EQ(KSQLQuery("select a from t where " + list).whereCondition.parts.size(), 50'000u);
 
-  std::string depths[] = {alternating, std::string(count, '(') + "a = 1", "",
-                          std::string(count, '(') + "a = 1" + std::string(count, ')')};
-  for (int i = 0; i < count; i++) depths[2] += "not (";
-  depths[2] += "a = 1" + std::string(count, ')');
-  EXPECT_THAT(ErrorOf("select a from t where " + depths[0]), HasSubstr("nested too deeply"));
-  EXPECT_THAT(ErrorOf("select a from t where " + depths[1]), HasSubstr("expected ')'"));
-  EXPECT_THAT(ErrorOf("select a from t where " + depths[2]), HasSubstr("nested too deeply"));
-  EXPECT_EQ(ErrorOf("select a from t where " + depths[3]), "no error");
+  auto nest = [](int depth, const char* begin) {
+    std::string text;
+    for (int i = 0; i < depth; i++) text += begin;
+    return "select a from t where " + text + "a = 1" + std::string(depth, ')');
+  };
+  EXPECT_EQ(ErrorOf(nest(499, "(")), "no error");
+  EXPECT_THAT(ErrorOf(nest(50'000, "(")), HasSubstr("nested too deeply"));
+  EXPECT_THAT(ErrorOf(nest(50'000, "not (")), HasSubstr("nested too deeply"));
 }
 
 }  // namespace

@@ -198,6 +198,18 @@ TEST_F(LocalFileTableTest, CountsOnAfterReopening) {
   EXPECT_EQ(table->GetIntCell(1, 0), 5);
 }
 
+// Also while their writer goes on.
+TEST_F(LocalFileTableTest, LeavesOutRowsThatCouldNotBeSaved) {
+  auto table = NewLocalFileTable(*database, {{.name = "id", .autoIncrement = true}}, "t");
+  table->SetIntCell(0, 0, nullInt);
+  table->Save();
+  table->SetIntCell(1, 0, nullInt);
+  std::filesystem::remove(TableFile("info.cfg"));  // where the next number is noted
+  std::filesystem::create_directories(TableFile("info.cfg/x"));
+  EXPECT_NE(ErrorOf([&] { table->Save(); }), "no error");
+  EXPECT_EQ(Open()->GetNumRows(), 1U);
+}
+
 TEST_F(LocalFileTableTest, TakesNoNoticeOfHalfARow) {
   auto table = NewTable({{"a", "int"}, {"b", "int"}});
   table->SetIntCell(0, 0, 1);

@@ -64,21 +64,24 @@ TEST_F(RowFilterTest, ComparesAllKindsOfCells) {
     const char* condition;
     Rows rows;
   } cases[] = {
-      // Nulls match nothing, and != asks for something on both sides.
+      // Nulls match nothing.
       {"n >= '-5'", {0, 1, 2}},
       {"x.N < 1", {0, 1}},
       {"5 > t.n", {0, 1}},
-      {"n != 7", {1, 2}},
+      {"n != 7", {0, 1, 2}},
+      {"not (n = 7 or n = 0)", {1, 2}},
       {"n = 2147483647", {}},
       {"n is null", {3}},
-      {"not (n = 0)", {1, 2, 3}},
+      {"not (n = 0)", {1, 2}},
+      {"not (n is null or n < 0)", {0, 2}},
       {"n > 0.5", {2}},
       {"n = '2010-03-01 12:00:00'", {2}},
-      {"n < '2010-03-01 12:00:01' and n > \"0\"", {2}},
+      {"n < '2010-03-01 12:00:01' and n > 0", {2}},
+      {"n = '01/Mar/2010 12:00:00'", {2}},
       {"big > 4294967296", {0}},
       {"big <= 18446744073709551615", {0, 1, 2}},
-      // Whole numbers ask for the whole part.
-      {"f = 3", {1}},
+      {"f = 3", {}},
+      {"f > 3", {1}},
       {"f > 0.4", {0, 1}},
       {"f <= '-3000000000'", {2}},
       {"f is null", {3}},
@@ -91,8 +94,10 @@ TEST_F(RowFilterTest, ComparesAllKindsOfCells) {
       {"page != 'nowhere'", {0, 1, 2}},
       {"own != 'nowhere'", {0, 1, 2}},
       {"own = ''", {}},
+      {"own is null", {3}},
+      {"page = 0", {}},
       {"visitors >= 2", {2, 3}},
-      {"n = 0 or n = '-5' or f = 3 or n = 9000000000000", {0, 1}},
+      {"n = 0 or n = '-5' or f = 3.9 or n = 9000000000000", {0, 1}},
       {"((n = 0 or n is null) and not (page is null)) or 1=0", {0}},
       {"1=1 and 0.5 < 1", {0, 1, 2, 3}},
       {"not true", {}},
@@ -107,6 +112,8 @@ TEST_F(RowFilterTest, ComparesAllKindsOfCells) {
   EXPECT_THAT(ErrorOf([&] { Match(*table, "n = '2010-13-01 12:00:00'"); }), HasSubstr("ERROR_KSQL_NOT_A_NUMBER"));
   EXPECT_THAT(ErrorOf([&] { Match(*table, "'page' = '/a'"); }), HasSubstr("ERROR_KSQL_NO_COLUMN"));
   EXPECT_THAT(ErrorOf([&] { Match(*table, "page > '404'"); }), HasSubstr("ERROR_KSQL_ITEMS_HAVE_NO_ORDER"));
+  EXPECT_THAT(ErrorOf([&] { Match(*table, "page = 404"); }), HasSubstr("ERROR_KSQL_TEXT_WITHOUT_QUOTES"));
+  EXPECT_THAT(ErrorOf([&] { Match(*table, "page = big"); }), HasSubstr("ERROR_KSQL_OTHER_TEXTS"));
 }
 
 // Indices only leave out rows that cannot match.
@@ -139,18 +146,11 @@ TEST_F(RowFilterTest, FindsTheSameRowsWithIndices) {
       {"hits where server = 3 or n < 10", 10, 20'000},
       {"hits where not (page = 3)", 19'960, 20'000},
       {"hits where page = 1000", 0, 0},
-      {"hits where n >= 0 and 1=0", 0, 0},
-      {left + "where not (c.itemnum is null) and n >= 100", 357, 360},
-      {left + "and c.kind = 1 where not (c.kind is null)", 120, 360},
+      {"hits where not (page != 3 or n < 1000)", 38, 40},
+      {left + "where page = 3 and c.kind = 1", 40, 40},
+      {left + "where page = 3 or c.kind = 1", 120, 20'000},
       {left + "where c.itemnum is null", 19'640, 20'000},
-      {"hits x left join chosen d on x.server = d.itemnum left join chosen c on x.page = c.itemnum where not (c.kind "
-       "is "
-       "null)",
-       360, 360},
-      {"hits x inner join chosen d on x.server = d.itemnum left join chosen c on x.page = c.itemnum where not (c.kind "
-       "is "
-       "null)",
-       200, 10'000},
+      {"hits x inner join chosen c on x.page = c.itemnum where page = 3", 40, 360},
   };
   settings.usesIndices = false;
   DatabaseFiles withoutIndices(settings, DatabaseFiles::ReadOnly);
@@ -189,19 +189,6 @@ TEST_F(RowFilterTest, PassesOverRowsWithOtherTimes) {
     EXPECT_EQ(RowFilter(query.whereCondition, *reader).EstimateMatchCount(), test.lookedAt) << test.condition;
     EXPECT_EQ(Match(*reader, query.whereCondition).size(), test.matches) << test.condition;
   }
-}
-
-// Parts of a table, which several processes can search.
-TEST_F(RowFilterTest, KeepsToARangeOfRows) {
-  auto table = NewTable({{"n", "int"}});
-  for (int row = 0; row < 5000; row++) table->SetIntCell(row, 0, row);
-  KSQLQuery query("select n from t where n >= 1500 and not (n = 3000)");
-  RowFilter filter(query.whereCondition, *table, {1000, 4000});
-  Rows matches = All(filter);
-  EXPECT_EQ(matches.size(), 2499u);
-  EXPECT_EQ(matches.front(), 1500u);
-  EXPECT_EQ(matches.back(), 3999u);
-  EXPECT_TRUE(std::ranges::is_sorted(matches));
 }
 
 }  // namespace

@@ -171,7 +171,7 @@ TEST_F(TableIndicesTest, FindUniqueValues) {
     for (rownum_t row = 0; row < 20'000; row++) table->SetIntCell(row, 0, row * c.step);
     if (c.isStored) table->GetIndices().AddUnique("ids", "id");
     auto reader = Open();
-    for (int64_t value : {nullInt, int64_t{-7}, 20'000 * c.step}) table->SetIntCell(table->GetNumRows(), 0, value);
+    for (int64_t value : {nullInt, nullInt, 20'000 * c.step}) table->SetIntCell(table->GetNumRows(), 0, value);
 
     for (int round = 0; round < 2; round++) {
       auto index = table->GetUniqueIndex(0);
@@ -182,17 +182,23 @@ TEST_F(TableIndicesTest, FindUniqueValues) {
         EXPECT_EQ(index->Lookup(value), UniqueIndex::noRow) << value;
     }
     EXPECT_EQ(reader->GetUniqueIndex(0)->Lookup(20'000 * c.step), UniqueIndex::noRow);
+
+    table->SetIntCell(20'000, 0, -7);
+    EXPECT_EQ(table->GetUniqueIndex(0)->Lookup(-7), 20'000);
+    EXPECT_EQ(table->GetUniqueIndex(0)->Lookup(nullInt), UniqueIndex::noRow);
+    table->SetIntCell(20'001, 0, 19'999 * c.step);
+    EXPECT_THAT(ErrorOf([&] { table->GetUniqueIndex(0); }), HasSubstr("ERROR_KSQL_SEVERAL_PARTNERS: t, id"));
   }
 }
 
 TEST_F(TableIndicesTest, KeepUniqueIndicesInTheirFormat) {
   table = NewTable({{"id", "int"}});
   for (int64_t value : {2, 0, 5}) table->SetIntCell(table->GetNumRows(), 0, value);
-  table->SetIntCell(10'000, 0, nullInt);  // enough rows for a file; the others have 0
+  while (table->GetNumRows() < 10'001) table->SetIntCell(table->GetNumRows(), 0, nullInt);  // enough for a file
   table->GetIndices().AddUnique("ids", "id");
   table->GetUniqueIndex(0);
   std::string expected;
-  for (int row : {10'000, 0, 1, 0, 0, 3}) expected.append(reinterpret_cast<const char*>(&row), sizeof row);
+  for (int row : {2, 0, 1, 0, 0, 3}) expected.append(reinterpret_cast<const char*>(&row), sizeof row);
   EXPECT_EQ(directory.Read("Tables/t/indices/ids/data.tbl"), expected);
 }
 

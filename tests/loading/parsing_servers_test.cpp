@@ -63,6 +63,7 @@ class ParsingServersTest : public LogRunTest {
                   {"database.fields.seconds.type", "float"}});
     SetNodeString(state.commandLine, "parsing_server_hostname", address);
     SetNodeString(state.commandLine, "parsing_server_port", "0");
+    SetNodeString(state.preferences, "miscellaneous.ipc_timeout", "60000");  // servers do all, however long it takes
     EnableThreads();
   }
 
@@ -74,7 +75,7 @@ class ParsingServersTest : public LogRunTest {
       if (i % 400 == 0)
         file << "#Fields: date time " << (swapped ? "cs-uri-stem c-ip" : "c-ip cs-uri-stem") << " seconds\n";
       std::string page = "/a/" + std::to_string(i) + (i % 9 == 0 ? "%0A%25%0a" : "");
-      std::string host = "10.0.0." + std::to_string(i % 200);
+      std::string host = "10.0.0." + std::to_string(i * 7 % (i / 50 + 1));  // new ones come all the time
       file << "2024-03-01 04:05:06 " << (swapped ? page : host) << ' ' << (swapped ? host : page) << ' ' << i / 7.0
            << '\n';
     }
@@ -174,12 +175,12 @@ TEST_F(ParsingServersTest, MakeTheSameDatabaseWhateverBecomesOfThem) {
     size_t bytes;
     const char* reason;
   } cases[] = {
-      {Fault::Closes, 1, "closed the connection"},        {Fault::Closes, 20'000, "closed the connection"},
-      {Fault::TalksNonsense, 100, "it answered 'x"},      {Fault::TalksNonsense, 20'000, ""},
-      {Fault::FallsSilent, 20'000, "it does not answer"},
+      {Fault::Closes, 1, "closed the connection"},
+      {Fault::Closes, 20'000, "closed the connection"},
+      {Fault::TalksNonsense, 100, "it answered 'x"},
+      {Fault::TalksNonsense, 20'000, ""},
   };
   for (const auto& c : cases) {
-    SetNodeString(state.preferences, "miscellaneous.ipc_timeout", c.fault == Fault::FallsSilent ? "1" : "600");
     std::string reason;
     const int listener = ListenDescriptor(address, 0, reason);
     const Listener relay(GetLocalEnd(listener).port, [&] {
@@ -194,6 +195,34 @@ TEST_F(ParsingServersTest, MakeTheSameDatabaseWhateverBecomesOfThem) {
     EXPECT_THAT(warnings, HasSubstr(c.reason));
     EXPECT_EQ(std::ranges::count(warnings, '\n'), 1) << warnings;
   }
+}
+
+TEST_F(ParsingServersTest, KeepNobodyWaiting) {
+  Set("log.processing.distributed.method", "one_processor");
+  const std::string expected = BuildAndUpdate();
+  const auto server = StartServer(), slow = StartServer();
+  // For the one that falls silent this would take ten minutes.
+  SetNodeString(state.preferences, "miscellaneous.ipc_timeout", "600");
+  std::string reason;
+  const int listener = ListenDescriptor(address, 0, reason);
+  const Listener relay(GetLocalEnd(listener).port,
+                       [&] { RelayUntil(listener, address, slow->port, 20'000, Fault::FallsSilent); });
+  close(listener);
+  UseServers({server->port, relay.port});
+  EXPECT_TRUE(BuildAndUpdate() == expected);
+  EXPECT_EQ(warnings, "");
+}
+
+// What they send later may refer to an answer that came when somebody else had parsed the lines.
+TEST_F(ParsingServersTest, MayAnswerTooLate) {
+  AddLines("long", 0, 100'000);
+  Set("log.source.0.pathname", directory + "long");
+  Set("log.processing.distributed.method", "one_processor");
+  const std::string expected = BuildAndUpdate();
+  const auto server = StartServer();
+  UseServers({server->port});
+  SetNodeString(state.preferences, "miscellaneous.ipc_timeout", "1");  // it is always late
+  EXPECT_TRUE(BuildAndUpdate() == expected);
 }
 
 TEST_F(ParsingServersTest, ReadWholeFilesThemselvesWhereTheyHaveThem) {

@@ -20,6 +20,7 @@
 #include "logs/formats/format_lines.h"
 #include "paths.h"
 #include "script/interp/evaluate.h"
+#include "support/error_of.h"
 #include "support/installed_context.h"
 #include "support/shipped_data.h"
 #include "tasks/task_progress.h"
@@ -391,6 +392,13 @@ TEST_F(ProfileCreation, NamesOfColumnsCountOnlyWhereTheValuesFit) {
       {"Gr\xF6\xDF"
        "e;Ort\n5;M\xFCnchen \xC3\xBC\n",
        "gr____e(Größe)=5 ort(Ort)=München ü"},
+      {"Tag;Betrag\n16.12.24;5\n", "date_time=16/Dec/2024 00:00:00 betrag(Betrag)=5"},
+      {"day,amount\n26-10-24,5\n27-10-24,5\n", "date_time=26/Oct/2024 00:00:00 amount=5"},
+      {"ip,Time,url\n10.0.0.1,[29/Nov/2017:06:58:55,GET /a\n", "ip=10.0.0.1 date_time=29/Nov/2017 06:58:55 url=GET /a"},
+      {"ts,mm\n202010300036,5\n", "date_time=30/Oct/2020 00:36:00 mm=5"},
+      {"name,birthday\nanna,1990-02-03\nben,1950-02-03\n", "name=anna birthday=1990-02-03"},
+      {"id|name|seen\n7|a,b|2024-10-26 10:00:00\n", "id=7 name=a,b date_time=26/Oct/2024 10:00:00"},
+      {"sep=;\nname;seen\nanna;2024-10-26 10:00:00\n", "name=anna date_time=26/Oct/2024 10:00:00"},
       // The sample ends inside a comment.
       {"created,comment\n" + Repeat("2024-10-26 10:00:00,\"a\nb\nc\nd\"\n", 40),
        "date_time=26/Oct/2024 10:00:00 comment=a\nb\nc\nd"},
@@ -437,6 +445,15 @@ TEST_F(ProfileCreation, LinesThatBeginWithADate) {
       {"2024-10-26 22:04:17.123 UTC [7] x", "26/Oct/2024 22:04:17", "[7] x"},
       {"Sat Oct 26 22:04:17 2024 x", "26/Oct/2024 22:04:17", "x"},
       {"Oct 26 2024 22:04:17: %ASA-4-106023: x", "26/Oct/2024 22:04:17", "%ASA-4-106023: x"},
+      // What stands behind the date are neither hosts nor programs of syslog.
+      {"2024-10-26 22:04:17 1t4Xk0-0001Ab-2C H=mail [10.0.0.5]: x", "26/Oct/2024 22:04:17",
+       "1t4Xk0-0001Ab-2C H=mail [10.0.0.5]: x"},
+      {"2024-10-26 22:04:17 UTC [1234]: [1-1] user=app LOG:  x", "26/Oct/2024 22:04:17",
+       "[1234]: [1-1] user=app LOG:  x"},
+      {"2024-10-26 22:04:17,978 INFO org.apache.hadoop.hdfs.DFSClient: x", "26/Oct/2024 22:04:17",
+       "INFO org.apache.hadoop.hdfs.DFSClient: x"},
+      {"2024-10-26 22:04:17 [scrapy.core.engine] INFO: x", "26/Oct/2024 22:04:17", "[scrapy.core.engine] INFO: x"},
+      {"2024-10-26 22:04:17,123:INFO:Connected to Testnet: x", "26/Oct/2024 22:04:17", "INFO:Connected to Testnet: x"},
   };
   for (const auto& c : cases) {
     installation.Write("some.log", std::string(c.line) + "\n");
@@ -454,12 +471,29 @@ TEST_F(ProfileCreation, TheFormatIsTheOneThatKnowsTheLines) {
   const std::string nginx =
       "2024/10/26 22:04:17 [error] 7#7: *5 open() failed, client: 10.0.0.1, server: a, request: \"GET /x HTTP/1.1\"\n";
   const std::string ftpCommand = "Sat Oct 26 22:04:10 2024 [pid 3] FTP command: Client \"10.0.0.1\", \"PASV\"\n";
+  // A container says how it starts, with a line for each processor.
+  const auto startServer = [](const std::string& before, int processors) {
+    std::string lines = Repeat(before + "/docker-entrypoint.sh: Launching /docker-entrypoint.d/20-envsubst.sh\n", 9) +
+                        Repeat(before + "2024/10/26 22:04:17 [notice] 1#1: OS: Linux 6.8.0\n", 6);
+    for (int i = 0; i < processors; i++)
+      lines += before + "2024/10/26 22:04:17 [notice] 1#1: start worker process " + std::to_string(29 + i) + "\n";
+    return lines +
+           Repeat(before + "10.0.0.1 - - [26/Oct/2024:22:04:18 +0000] \"GET /a HTTP/1.1\" 200 5 \"-\" \"x\"\n", 12);
+  };
   const struct {
     std::string log;
     const char* format;
     const char* field;
     const char* value;
   } cases[] = {
+      {startServer("", 1), "apache_combined", "page", "/a"},
+      {startServer("", 64), "apache_combined", "page", "/a"},
+      {startServer("nginx_1  | ", 200), "apache_combined", "hostname", "10.0.0.1"},
+      {startServer("2024-10-26T22:04:17.123456789Z ", 4), "apache_combined", "hostname", "10.0.0.1"},
+      {"INFO | main | started\n" + Repeat("2024-10-26 22:04:17 | INFO | main | x\n", 5), "dated_lines", "message",
+       "INFO | main | x"},
+      {"Oct 26 22:04:17 _gateway dnsmasq[7]: x\n", "syslog", "logging_device", "_gateway"},
+      {"2024-10-26 22:04:17 srv dnsmasq[7]: x\n", "syslog", "program", "dnsmasq"},
       {Repeat("2024/10/26 22:04:11 started\n", 6) + nginx + nginx + Repeat("2024/10/26 22:04:18 stopped\n", 6),
        "dated_lines", "message", "started"},
       {Repeat("[Oct 26 22:04:11] NOTICE[1] x: y\n", 40) + "Oct 26 22:04:41 host asterisk[7]: hello\n", "dated_lines",
@@ -487,6 +521,32 @@ TEST_F(ProfileCreation, TheFormatIsTheOneThatKnowsTheLines) {
     EXPECT_EQ(OptionText(preview, "format"), c.format) << c.log;
     EXPECT_EQ(OptionText(preview, std::string("entries.0.") + c.field), c.value) << c.log;
   }
+}
+
+// Such a log says what its columns are, in any order. Without that, an address that follows a name may be the visitor.
+TEST_F(ProfileCreation, TheColumnsOfWebServersMayHaveAnyOrder) {
+  const std::string date = "[26/Oct/2024:22:04:17 +0200]", request = "\"GET /a HTTP/1.1\" 200";
+  const std::string client = "%Ses->client.ip%", user = "%Req->vars.auth-user%",
+                    agent = "\"%Req->headers.user-agent%\"";
+  const std::pair<std::string, std::string> cases[] = {
+      {client + " - " + user + " [%SYSDATE%]", "10.0.0.1 - anna smith " + date},
+      {client + " %Req->headers.host% " + user + " [%SYSDATE%]", "10.0.0.1 www.example.org anna " + date},
+      {"[%SYSDATE%] " + client, date + " 10.0.0.1"},
+      {agent + " " + client + " [%SYSDATE%]", "\"Mozilla/5.0 (X11) [en]\" 10.0.0.1 " + date},
+  };
+  for (const auto& [columns, line] : cases) {
+    installation.Write("some.log", "format=" + columns + " \"%Req->reqpb.clf-request%\" %Req->srvhdrs.clf-status%\n" +
+                                       line + " " + request + "\n");
+    Answers(installation.Path() + "some.log", "w3c_extended");
+    GetCompiledCode(ctx, "preview_profile('volatile.new_profile', 'volatile.preview')");
+    ConfigNode* entry = state.volatileNode->GetSubnodeByPath("preview.entries.0", IfMissing::Raise);
+    EXPECT_EQ(OptionText(entry, "date_time"), "26/Oct/2024 22:04:17") << columns;
+    EXPECT_EQ(OptionText(entry, "ses__client_ip"), "10.0.0.1") << columns;
+    EXPECT_EQ(OptionText(entry, "page"), "/a") << columns;
+  }
+  installation.Write("some.log", "www.example.org 10.0.0.1 - " + date + " " + request + " 5 \"-\" \"x\"\n");
+  EXPECT_THAT(ErrorOf([&] { CreateProfile(ctx, "site", Answers(installation.Path() + "some.log")); }),
+              testing::HasSubstr("ERROR_LOG_FORMAT_NOT_DETECTED"));
 }
 
 // Nothing says which number is what but the days themselves: a log goes on from one to the next.

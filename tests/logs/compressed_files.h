@@ -30,10 +30,13 @@ inline void WriteBzip2(const std::string& path, const std::vector<std::string>& 
 }
 
 // Names and contents; a name that ends in "/" is a directory.
-inline void WriteZip(const std::string& path, const std::vector<std::pair<std::string, std::string>>& members) {
+inline void WriteZip(const std::string& path, const std::vector<std::pair<std::string, std::string>>& members,
+                     const tm_zip& date = {}) {
   zipFile file = zipOpen(path.c_str(), APPEND_STATUS_CREATE);
+  zip_fileinfo info{};
+  info.tmz_date = date;
   for (const auto& [name, text] : members) {
-    zipOpenNewFileInZip(file, name.c_str(), nullptr, nullptr, 0, nullptr, 0, nullptr, Z_DEFLATED, 6);
+    zipOpenNewFileInZip(file, name.c_str(), &info, nullptr, 0, nullptr, 0, nullptr, Z_DEFLATED, 6);
     zipWriteInFileInZip(file, text.data(), static_cast<unsigned>(text.size()));
     zipCloseFileInZip(file);
   }

@@ -89,6 +89,17 @@ TEST_F(LogSourceTest, ReadsOneSourceAfterTheOther) {
   EXPECT_THAT(Read(), ElementsAre("Unknown log source type 'unknown'"));
 }
 
+// By which lines get their year that tell none: archives are made later, and copied.
+TEST_F(LogSourceTest, FilesInArchivesKeepTheirTimes) {
+  WriteZip(directory + "a.zip", {{"1", "a"}},
+           {.tm_sec = 0, .tm_min = 30, .tm_hour = 12, .tm_mday = 20, .tm_mon = 5, .tm_year = 2019});
+  SetPath("a.zip");
+  auto source = CreateSources(ReadMode::All);
+  ASSERT_TRUE(LogDataReader(*source).NextFile());
+  const time_t time = source->GetLatestTime();
+  EXPECT_EQ(localtime(&time)->tm_year + 1900, 2019);
+}
+
 TEST_F(LogSourceTest, DamageCostsOnlyTheLinesBehindIt) {
   const std::string log = MakeLog(200'000);
   WriteGzip(directory + "a.gz", {log});

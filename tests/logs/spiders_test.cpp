@@ -13,6 +13,8 @@ TEST(Spiders, TheShippedListTellsRobotsFromBrowsers) {
            {"Feedfetcher-Google; (+http://www.google.com/feedfetcher.html; 5 subscribers)", "Feedfetcher-Google"},
            {"Mozilla/5.0 " + webKit + "(compatible; ClaudeBot/1.0; +claudebot@example.com)", "ClaudeBot"},
            {"FeedBurner/1.0 (http://www.FeedBurner.com)", "FeedBurner"},
+           {"Mozilla/5.0 (compatible; Ezooms/1.0; help@moz.com)", "Ezooms"},
+           {"Mozilla/5.0 (Windows NT 6.1; rv:6.0) Gecko/20110814 Firefox/6.0 Google favicon", "Google Favicon"},
            {"Wget/1.21.3", "Wget"},
            {"curl/7.88.1", "curl"},
            {"python-requests/2.31.0", "python-requests"},

@@ -117,6 +117,14 @@ TEST_F(CommandLineTest, MistakesEndInOneLine) {
   }
 }
 
+// The language of the messages stands there, too.
+TEST_F(CommandLineTest, MistakesInThePreferencesAreNamed) {
+  WriteFile("preferences.cfg", "preferences = {\n  server.https true\n}\n");
+  const RunResult result = Run({"-a", "list_profiles"});
+  EXPECT_EQ(result.status, 255);
+  EXPECT_THAT(result.errors, testing::AllOf(HasSubstr("'=' is missing after"), HasSubstr("preferences.cfg', line 2")));
+}
+
 // Whoever wrote a script is told where it is wrong.
 TEST_F(CommandLineTest, MistakesInScriptsAreNamedWithTheirPlace) {
   for (const char* script : {"nosuch.node", "node_value('nosuch')", "if (1", "read_file('/no/such')", "error('No!')"}) {

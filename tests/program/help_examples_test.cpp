@@ -103,6 +103,12 @@ TEST_F(HelpExamplesTest, FiltersAreUnderstood) {
   }
 }
 
+TEST_F(HelpExamplesTest, QuestionsInSqlAreAnswered) {
+  MakeProfile("shop", "web.log", "apache_combined");
+  for (const std::string& statement : Examples("databases", "-sq \"", "\""))
+    EXPECT_EQ(Run({"-p", "shop", "-a", "execute_sql_query", "-sq", statement}).errors, "") << statement;
+}
+
 TEST_F(HelpExamplesTest, FunctionsRunOneAfterTheOther) {
   const std::string list = ReadFile("docs/english/function_examples.cfg");
   const std::regex example(" example = (\"([^\"\\\\]|\\\\.)*\")");

@@ -1,7 +1,14 @@
+#include <signal.h>
+
 #include <filesystem>
+#include <map>
+#include <regex>
+#include <sstream>
 
 #include "paths.h"
 #include "program/program_test.h"
+#include "support/server_process.h"
+#include "support/shipped_data.h"
 
 using testing::AllOf;
 using testing::HasSubstr;
@@ -99,6 +106,82 @@ TEST_F(NewProfileTest, EveryKindOfLogGivesItsEntries) {
                 HasSubstr(std::string("for logs of the format ") + c.format));
     EXPECT_THAT(Run({"-p", c.format, "-a", "process_logs"}).output, AllOf(HasSubstr(c.entry), HasSubstr(c.another)));
   }
+}
+
+// The rows of a table with tabs between the columns, each as a map from the names in its first line.
+static std::vector<std::map<std::string, std::string>> ReadRows(const std::string& table) {
+  std::vector<std::map<std::string, std::string>> rows;
+  std::vector<std::string> names;
+  std::istringstream lines(table);
+  for (std::string line; std::getline(lines, line);) {
+    std::istringstream columns(line);
+    if (!names.empty()) rows.emplace_back();
+    size_t column = 0;
+    for (std::string text; std::getline(columns, text, '\t'); column++) {
+      if (rows.empty()) {
+        names.push_back(text);
+      } else {
+        rows.back()[names.at(column)] = text;
+      }
+    }
+  }
+  return rows;
+}
+
+// The database keeps the upper levels of some texts: "Firefox/125." of "Firefox/125.0".
+static bool IsStoredAs(std::string printed, const std::string& stored) {
+  if (printed.starts_with('"')) printed = std::regex_replace(printed, std::regex("^\"|\"$|(\")\""), "$1");
+  const bool isLevel = !stored.empty() && !isalnum(stored.back()) && printed.starts_with(stored);
+  const bool isNoNumber = (printed == "(empty)" || printed == "-") && stored == "0";
+  return printed == stored || isLevel || isNoNumber;
+}
+
+// Lines that repeat texts take a shorter road into the database, and other machines may parse them.
+TEST_F(NewProfileTest, TheDatabaseHasWhatTheLinesSay) {
+  const pid_t server = StartProcess([&] {
+    const std::string address = GetOwnAddress();
+    return execl(program.c_str(), program.c_str(), "-laid", logAnalysisInfo.c_str(), "-a", "start_parsing_server",
+                 "-psh", address.c_str(), "-psp", "0", nullptr);
+  });
+  ASSERT_TRUE(WaitFor([&] { return Exists("IPC/ManualParsingServerPort.done"); }));
+  const std::vector<std::string> withServer = {"-log.processing.distributed.method",
+                                               "listed_servers",
+                                               "-log.processing.distributed.servers.0.hostname",
+                                               GetOwnAddress(),
+                                               "-log.processing.distributed.servers.0.port",
+                                               ReadFile("IPC/ManualParsingServerPort")};
+
+  std::map<std::string, std::string> logs = {
+      {"apache_custom", ReadTestFile(KORVANE_SOURCE "/samples/apache_combined.log")}};
+  for (const auto& file : std::filesystem::directory_iterator(KORVANE_SOURCE "/samples"))
+    logs[file.path().stem()] = ReadTestFile(file.path());
+  for (const auto& [name, text] : logs) {
+    WriteFile(name + ".log", text + text + text);
+    std::vector<std::string> making = {"-a", "new_profile", "-name", name, "-log", logAnalysisInfo + name + ".log"};
+    if (name == "apache_custom")
+      making.insert(making.end(), {"-log_format_string", R"(%h %l %u %t "%r" %>s %b "%{Referer}i" "%{User-agent}i")"});
+    Output(making);
+    const auto printed =
+        ReadRows(Run({"-p", name, "-a", "process_logs", "-log.processing.output.field_delimiter", "\t"}).output);
+    for (const auto& options : {std::vector<std::string>(), withServer}) {
+      std::vector<std::string> build = {"-p", name, "-a", "build_database"};
+      build.insert(build.end(), options.begin(), options.end());
+      EXPECT_EQ(Run(build).status, 0) << name;
+      const auto stored = ReadRows(Output({"-p", name, "-a", "dump_main_table"}));
+      ASSERT_EQ(stored.size(), printed.size()) << name;
+      for (size_t row = 0; row < stored.size(); row++) {
+        for (const auto& [field, value] : printed[row]) {
+          // Only who has viewed a page is a visitor.
+          const bool isNoVisitor = field == "visitors" && stored[row].at(field).empty();
+          EXPECT_PRED2(IsStoredAs, isNoVisitor ? stored[row].at("page_views") : value,
+                       isNoVisitor ? "0" : stored[row].at(field))
+              << name << ", row " << row << ", " << field;
+        }
+      }
+    }
+  }
+  kill(server, SIGTERM);
+  WaitForProcess(server);
 }
 
 // Only the last line of each log is a page that somebody read.
@@ -268,6 +351,54 @@ TEST_F(NewProfileTest, MailSaysWhyItWasNotDelivered) {
   const std::string entries = Output({"-p", "mail", "-a", "process_logs"});
   for (const std::string& reason : expected) EXPECT_THAT(entries, HasSubstr("," + reason + ","));
   EXPECT_EQ(std::ranges::count(entries, '\n'), expected.size() + 1) << "a line for each, below their names";
+}
+
+TEST_F(NewProfileTest, MailKnowsAddressesWithCommas) {
+  WriteFile(
+      "mail.log",
+      "Jun 14 15:16:05 srv postfix/qmgr[15]: 4XYZ12abc: from=<a+1,2@example.com>, size=4711, nrcpt=1 (queue active)\n"
+      "Jun 14 15:16:06 srv postfix/smtp[16]: 4XYZ12abc: to=<b,3@example.net>, relay=mx, delay=1.7, delays=0/0/1/0, "
+      "dsn=2.0.0, status=sent (250 ok)\n"
+      "Jun 14 15:16:07 srv sendmail[13]: x5EFG1ab: from=root, size=1200, class=0, nrcpts=2, relay=root@localhost\n"
+      "Jun 14 15:16:08 srv sendmail[14]: x5EFG1ab: to=anna@example.org,ben@example.org, delay=00:00:01, "
+      "relay=mx, dsn=2.0.0, stat=Sent (ok)\n"
+      "Jun 14 15:16:09 srv sendmail[15]: ruleset=check_relay, arg1=[203.0.113.9], arg2=203.0.113.9, "
+      "relay=[203.0.113.9], reject=421 4.3.2 Connection rate limit exceeded.\n");
+  Output({"-a", "new_profile", "-name", "mail", "-log", logAnalysisInfo + "mail.log"});
+  EXPECT_THAT(Output({"-p", "mail", "-a", "process_logs"}),
+              AllOf(HasSubstr("\"a+1,2@example.com\",\"b,3@example.net\","), HasSubstr(",root,anna@example.org,"),
+                    HasSubstr("rejected,Connection rate limit exceeded.,(empty),(empty),[203.0.113.9],")));
+}
+
+// Instead of writing a message again, syslog says how often it came, also in the next part of a log.
+TEST_F(NewProfileTest, RepeatedMessagesCount) {
+  const struct {
+    const char* name;
+    std::vector<std::string> updates;
+    const char* total;
+  } cases[] = {
+      {"openssh",
+       {"Dec 10 07:13:43 srv sshd[7]: Failed password for root from 10.0.0.9 port 42 ssh2\n",
+        "Dec 10 07:13:56 srv last message repeated 2 times\n",
+        "Dec 10 07:13:57 srv last message repeated 3 times\nDec 10 07:13:58 srv CRON[8]: started\n",
+        "Dec 10 07:13:59 srv last message repeated 9 times\n"},
+       "6"},
+      {"iptables",
+       {"Dec 10 07:13:43 srv kernel: [1.2] [UFW BLOCK] IN=eth0 OUT= SRC=10.0.0.9 DST=10.0.0.1 LEN=40 TTL=1 PROTO=2\n",
+        "Dec 10 07:13:44 srv kernel: message repeated 28 times: [ [UFW BLOCK] IN=eth0 OUT= SRC=10.0.0.9 DST=10.0.0.1 "
+        "LEN=40 TTL=1 PROTO=2]\n"},
+       "[UFW BLOCK],29,1,1160\n"},
+  };
+  for (const auto& c : cases) {
+    std::string log;
+    for (const std::string& lines : c.updates) {
+      WriteFile("some.log", log += lines);
+      if (log == lines) Output({"-a", "new_profile", "-name", c.name, "-log", logAnalysisInfo + "some.log"});
+      EXPECT_EQ(Run({"-p", c.name, "-a", log == lines ? "build_database" : "update_database"}).status, 0);
+    }
+    const std::string report = std::string(c.name) == "openssh" ? "authenticated_user" : "rule";
+    EXPECT_THAT(Output({"-p", c.name, "-a", "export_csv_table", "-rn", report}), HasSubstr(c.total));
+  }
 }
 
 TEST_F(NewProfileTest, ABrokenFormatIsPassedOver) {

@@ -146,6 +146,9 @@ TEST_F(ReportPagesTest, SayWhatIsWrongWithAnAddress) {
       {"/?dp=report&p=web&r=log_entries&at=99999999999999999999", 200, "/docs/a.html"},
       {"/?dp=report&p=web&r=calendar&in=/docs/", 400, "no list that one could go into"},
       {"/?dp=report&p=web&r=gone", 404, "This profile has no report gone"},
+      {"/?dp=report&p=web&r=page.label", 404, "This profile has no report page.label"},
+      {"/?dp=report&p=web&d=last14", 400, "There is no period last14"},
+      {"/?dp=report&p=web&r=page&as=csv&d=2024-02-01~", 400, "There is no period 2024-02-01~"},
       {"/?dp=report", 400, "names no profile"},
       {"/?dp=graph&p=web", 400, "not that of a picture"},
       {"/?dp=progress&task=one", 404, "There is no task one"},
@@ -294,9 +297,11 @@ TEST_F(ReportPagesTest, LinksOfRowsLeadToWhatTheRowCounts) {
 
 TEST_F(ReportPagesTest, TablesForSpreadsheetsHoldNoFormulas) {
   const HttpResponse table = browser->Get("/?dp=report&p=web&r=page&as=csv");
-  EXPECT_THAT(table.head, HasSubstr("Pages.csv"));
+  EXPECT_THAT(table.head, HasSubstr("web%2C%20Pages%202024-03-01%20-%202024-03-09.csv"));
   EXPECT_THAT(table.body, HasSubstr("/docs/,18,"));
   EXPECT_THAT(Page("/?dp=report&p=web&r=hostname&as=csv"), Not(HasSubstr("<html")));
+  EXPECT_THAT(Page("/?dp=report&p=web&r=sessions_overview&as=csv"),
+              AllOf(testing::StartsWith("\xEF\xBB\xBF"), HasSubstr("\n2024-03-09,3,3,1.67,20\n")));
 }
 
 // The names of the fields in links and forms of a page.

@@ -132,8 +132,9 @@ TEST_P(DataRemovalTest, LeavesTablesThatPeopleHaveMade) {
     UpdateAllTables(database);
     EXPECT_EQ(ReadMine(), mine);
   }
+  Query("delete from mine where page = '/2'");
   Query("insert into mine select page, set(page), sum(hits) from main_table group by page");
-  EXPECT_EQ(ReadMine(), mine + ", /2 {/2} 100");
+  EXPECT_EQ(ReadMine(), mine);
 }
 
 }  // namespace

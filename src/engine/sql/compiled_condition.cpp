@@ -10,7 +10,6 @@
 #include "engine/items/database_files.h"
 #include "engine/sql/cells.h"
 #include "engine/sql/ksql_tables.h"
-#include "engine/tables/join_table.h"
 #include "engine/tables/local_file_table.h"
 
 namespace {
@@ -21,9 +20,11 @@ using RowNumbers = std::vector<rownum_t>;
 class ConstantCondition final : public CompiledCondition {
  public:
   ConstantCondition(Table& table, bool value) : CompiledCondition(table), value(value) {}
-  void Filter(RowNumbers& rows) override;
-  std::optional<RowNumbers> FindRows() override;
+  void Filter(RowNumbers& rows) override {
+    if (!value) rows.clear();
+  }
 
+ private:
   const bool value;
 };
 
@@ -31,37 +32,37 @@ class ConstantCondition final : public CompiledCondition {
 template <class Value>
 class ComparisonWithConstant final : public CompiledCondition {
  public:
-  ComparisonWithConstant(Table& table, colnum_t col, KSQLConditionType type, Value constant,
-                         bool comparesWholeParts = false)
-      : CompiledCondition(table), col(col), type(type), constant(constant), comparesWholeParts(comparesWholeParts) {}
+  ComparisonWithConstant(Table& table, colnum_t col, Type type, Value constant)
+      : CompiledCondition(table), col(col), type(type), constant(constant) {}
   void Filter(RowNumbers& rows) override;
   RowRanges FindRanges() override;
 
  private:
   const colnum_t col;
-  const KSQLConditionType type;
+  const Type type;
   const Value constant;
-  const bool comparesWholeParts;
   std::vector<Value> values;
 };
 
 template <class Value>
 class ComparisonOfColumns final : public CompiledCondition {
  public:
-  ComparisonOfColumns(Table& table, colnum_t left, KSQLConditionType type, colnum_t right)
+  ComparisonOfColumns(Table& table, colnum_t left, Type type, colnum_t right)
       : CompiledCondition(table), left(left), right(right), type(type) {}
   void Filter(RowNumbers& rows) override;
 
  private:
   const colnum_t left, right;
-  const KSQLConditionType type;
+  const Type type;
   std::vector<Value> leftValues, rightValues;
 };
 
-// Holds when the column has one of the values. Reports ask for thousands of items in this way.
+// Holds when the column has one of the values, or when it has another one. There is no "in", so people write long
+// lists: page = 'a' or page = 'b' ...
 class OneOf final : public CompiledCondition {
  public:
-  OneOf(Table& table, colnum_t col, int64_t value) : CompiledCondition(table), col(col), values{value} {}
+  OneOf(Table& table, colnum_t col, int64_t value, bool isWanted)
+      : CompiledCondition(table), col(col), isWanted(isWanted), values{value} {}
   // Takes over the values of another one. Before the first use.
   void Add(const OneOf& other) { values.insert(values.end(), other.values.begin(), other.values.end()); }
   void Filter(RowNumbers& rows) override;
@@ -69,6 +70,7 @@ class OneOf final : public CompiledCondition {
   RowRanges FindRanges() override;
 
   const colnum_t col;
+  const bool isWanted;
 
  private:
   void Prepare();
@@ -83,7 +85,6 @@ class NullTest final : public CompiledCondition {
  public:
   NullTest(Table& table, colnum_t col, bool isNull) : CompiledCondition(table), col(col), isNull(isNull) {}
   void Filter(RowNumbers& rows) override;
-  std::optional<RowNumbers> FindRows() override;
 
  private:
   const colnum_t col;
@@ -115,17 +116,6 @@ class OrCondition final : public CompiledCondition {
   RowNumbers rest, found, buffer;
 };
 
-class NotCondition final : public CompiledCondition {
- public:
-  NotCondition(Table& table, std::unique_ptr<CompiledCondition> part)
-      : CompiledCondition(table), part(std::move(part)) {}
-  void Filter(RowNumbers& rows) override;
-
- private:
-  std::unique_ptr<CompiledCondition> part;
-  RowNumbers all, found;
-};
-
 }  // namespace
 
 // Leaves the rows for whose positions the test holds.
@@ -139,62 +129,11 @@ static void KeepRowsWhere(RowNumbers& rows, Test test) {
   rows.resize(kept);
 }
 
-void ConstantCondition::Filter(RowNumbers& rows) {
-  if (!value) rows.clear();
+// The rows outside of these ranges hold no value from `least` to `most`.
+static RowRanges FindRangesOfValues(Table& table, colnum_t col, int64_t least, int64_t most) {
+  LocalFileTable* source = table.FindFileTable(col);
+  return source ? source->FindRanges(col, least, most) : allRows;
 }
-
-std::optional<RowNumbers> ConstantCondition::FindRows() {
-  return value ? std::optional<RowNumbers>() : RowNumbers();
-}
-
-// --- Indices
-
-namespace {
-
-// The column of a file table from which a column of the table comes, if row r of one is row r of the other.
-struct SourceColumn {
-  LocalFileTable* table;
-  colnum_t col;
-
-  std::optional<RowNumbers> FindRows(const std::vector<int64_t>& values) const {
-    auto rows = table->GetIndices().FindRows(col, values);
-    if (rows) DebugLine(Debug::Queries, "Using the index on ", table->GetColumnName(col), " of ", table->GetName());
-    return rows;
-  }
-};
-
-std::optional<SourceColumn> FindSourceColumn(Table& table, colnum_t col) {
-  if (table.IsLocal()) return SourceColumn{static_cast<LocalFileTable*>(&table), col};
-  if (!table.IsJoin()) return {};
-  auto& join = static_cast<JoinTable&>(table);
-  if (!join.HasAllLeftRows() || col >= join.GetLeftTable().GetNumColumns()) return {};
-  return FindSourceColumn(join.GetLeftTable(), col);
-}
-
-// The rows in which a joined column can hold something: those whose join column has a value of the joined table.
-std::optional<RowNumbers> FindRowsWithPartner(Table& table, colnum_t col) {
-  if (!table.IsJoin()) return {};
-  auto& join = static_cast<JoinTable&>(table);
-  if (!join.HasAllLeftRows()) return {};
-  if (col < join.GetLeftTable().GetNumColumns()) return FindRowsWithPartner(join.GetLeftTable(), col);
-
-  auto source = FindSourceColumn(join.GetLeftTable(), join.GetLeftJoinColumn());
-  Table& right = join.GetRightTable();
-  if (!source || right.GetNumRows() > source->table->GetNumRows() / 8) return {};
-  RowNumbers rows(right.GetNumRows());
-  for (rownum_t row = 0; row < rows.size(); row++) rows[row] = row;
-  std::vector<int64_t> values(rows.size());
-  right.GetIntCells(rows, join.GetRightJoinColumn(), values.data());
-  std::erase_if(values, [](int64_t value) { return value < 0; });  // they have no partner
-  return source->FindRows(values);
-}
-
-RowRanges FindRangesOfValues(Table& table, colnum_t col, int64_t least, int64_t most) {
-  auto source = FindSourceColumn(table, col);
-  return source ? source->table->FindRanges(source->col, least, most) : allRows;
-}
-
-}  // namespace
 
 // --- Comparisons
 
@@ -213,7 +152,7 @@ static void WithComparison(Type type, Use use) {
     case Type::Equal:
       return use([](auto a, auto b) { return a == b; });
     default:
-      return use([](auto a, auto b) { return (a != 0) & (b != 0) & (a != b); });
+      return use([](auto a, auto b) { return a != b; });
   }
 }
 
@@ -227,9 +166,6 @@ static bool Compare(Type type, double left, double right) {
 template <class Value>
 void ComparisonWithConstant<Value>::Filter(RowNumbers& rows) {
   GetCells(table, rows, col, values);
-  if constexpr (std::is_same_v<Value, double>) {
-    if (comparesWholeParts) std::ranges::transform(values, values.begin(), [](double v) { return std::trunc(v); });
-  }
   WithComparison(type, [&](auto compare) {
     KeepRowsWhere(rows, [&](size_t i) {
       const bool isSet = values[i] != nullCell<Value>;
@@ -242,7 +178,6 @@ void ComparisonWithConstant<Value>::Filter(RowNumbers& rows) {
 template <class Value>
 RowRanges ComparisonWithConstant<Value>::FindRanges() {
   if constexpr (std::is_same_v<Value, int64_t>) {
-    if (type == Type::NotEqual) return allRows;
     bool isLeast = type == Type::GreaterOrEqual || type == Type::Greater;
     return FindRangesOfValues(table, col, isLeast ? constant : INT64_MIN, isLeast ? INT64_MAX : constant);
   }
@@ -266,16 +201,19 @@ void ComparisonOfColumns<Value>::Filter(RowNumbers& rows) {
 void OneOf::Filter(RowNumbers& rows) {
   if (!isPrepared) Prepare();
   GetCells(table, rows, col, cells);
+  auto keep = [&](auto isAmongValues) {
+    KeepRowsWhere(rows, [&](size_t i) { return (isAmongValues(cells[i]) == isWanted) & (cells[i] != nullInt); });
+  };
   const int64_t first = values[0];
   if (values.size() == 1) {
-    KeepRowsWhere(rows, [&](size_t i) { return cells[i] == first; });
+    keep([&](int64_t cell) { return cell == first; });
   } else if (!isValue.empty()) {
-    KeepRowsWhere(rows, [&](size_t i) {
-      uint64_t place = static_cast<uint64_t>(cells[i]) - static_cast<uint64_t>(first);
+    keep([&](int64_t cell) {
+      const uint64_t place = static_cast<uint64_t>(cell) - static_cast<uint64_t>(first);
       return place < isValue.size() && isValue[place];
     });
   } else {
-    KeepRowsWhere(rows, [&](size_t i) { return std::ranges::binary_search(values, cells[i]); });
+    keep([&](int64_t cell) { return std::ranges::binary_search(values, cell); });
   }
 }
 
@@ -290,11 +228,14 @@ void OneOf::Prepare() {
 }
 
 std::optional<RowNumbers> OneOf::FindRows() {
-  auto source = FindSourceColumn(table, col);
-  return source ? source->FindRows(values) : std::nullopt;
+  LocalFileTable* source = isWanted ? table.FindFileTable(col) : nullptr;
+  auto rows = source ? source->GetIndices().FindRows(col, values) : std::nullopt;
+  if (rows) DebugLine(Debug::Queries, "Using the index on ", table.GetColumnName(col), " of ", source->GetName());
+  return rows;
 }
 
 RowRanges OneOf::FindRanges() {
+  if (!isWanted) return allRows;
   auto [least, most] = std::ranges::minmax(values);
   return FindRangesOfValues(table, col, least, most);
 }
@@ -305,10 +246,6 @@ void NullTest::Filter(RowNumbers& rows) {
     KeepRowsWhere(rows, [&](size_t i) { return (values[i] == nullCell<Value>) == isNull; });
   };
   table.GetColumnType(col) == tct_float ? test(floats) : test(ints);
-}
-
-std::optional<RowNumbers> NullTest::FindRows() {
-  return isNull ? std::nullopt : FindRowsWithPartner(table, col);
 }
 
 // --- Conditions made of others
@@ -352,14 +289,6 @@ void OrCondition::Filter(RowNumbers& rows) {
   }
 }
 
-void NotCondition::Filter(RowNumbers& rows) {
-  all = rows;
-  part->Filter(rows);
-  found.swap(rows);
-  rows.clear();
-  std::ranges::set_difference(all, found, std::back_inserter(rows));
-}
-
 // --- Making a condition for a table
 
 namespace {
@@ -370,7 +299,7 @@ struct Number {
   double exact = 0;
 };
 
-// A number, or a date and time such as 2010-03-01 12:00:00 as seconds since 1970.
+// A number, or a date and time as seconds since 1970: 2010-03-01 12:00:00 or 01/Mar/2010 12:00:00.
 std::optional<Number> ReadNumber(std::string_view text) {
   const char* end = text.data() + text.size();
   Number number;
@@ -378,7 +307,7 @@ std::optional<Number> ReadNumber(std::string_view text) {
     auto [stop, error] = std::from_chars(text.data(), end, value);
     return stop == end && error == std::errc();
   };
-  if (read(number.whole)) {
+  if (read(number.whole) && number.whole != nullInt) {
     number.exact = static_cast<double>(number.whole);
     return number;
   }
@@ -387,9 +316,10 @@ std::optional<Number> ReadNumber(std::string_view text) {
     return number;
   }
 
-  if (text.size() != std::string_view("2010-03-01 12:00:00").size()) return {};
-  auto date = ParseLogDate(text.substr(0, 10), ParseDateFormatName("yyyy-mm-dd"));
-  auto time = ParseLogTime(text.substr(11), ParseTimeFormatName("hh:mm:ss"));
+  const size_t space = std::min(text.find(' '), text.size());
+  const char* dateFormat = text.find('-') < space ? "yyyy-mm-dd" : "dd/mmm/yyyy";
+  auto date = ParseLogDate(text.substr(0, space), ParseDateFormatName(dateFormat));
+  auto time = ParseLogTime(text.substr(std::min(space + 1, text.size())), ParseTimeFormatName("hh:mm:ss"));
   if (IsCorrupt(date) || IsCorrupt(time)) return {};
   number.whole = ParseDateTimeToEpoch(std::string(date) + " " + time.c_str());
   number.exact = static_cast<double>(number.whole);
@@ -412,23 +342,43 @@ Type Mirror(Type type) {
   }
 }
 
+// What holds where the comparison does not, and no side is null.
+Type Negate(Type type) {
+  switch (type) {
+    case Type::GreaterOrEqual:
+      return Type::Less;
+    case Type::LessOrEqual:
+      return Type::Greater;
+    case Type::Greater:
+      return Type::LessOrEqual;
+    case Type::Less:
+      return Type::GreaterOrEqual;
+    case Type::Equal:
+      return Type::NotEqual;
+    default:
+      return Type::Equal;
+  }
+}
+
+// "not" moves down to the comparisons: not (a = 1 or b < 2) is a != 1 and b >= 2. A comparison with null holds neither
+// way, as SQL wants it.
 class Compiler {
  public:
   explicit Compiler(Table& table) : table(table) {}
 
-  std::unique_ptr<CompiledCondition> Compile(const KSQLCondition& condition) {
+  std::unique_ptr<CompiledCondition> Compile(const KSQLCondition& condition, bool isNegated) {
     switch (condition.type) {
       case Type::True:
-        return Make<ConstantCondition>(true);
+        return Make<ConstantCondition>(!isNegated);
       case Type::And:
       case Type::Or:
-        return CompileList(condition);
+        return CompileList(condition, isNegated);
       case Type::Not:
-        return CompileNot(condition.parts[0]);
+        return Compile(condition.parts[0], !isNegated);
       case Type::IsNull:
-        return Make<NullTest>(FindColumn(condition.left), true);
+        return Make<NullTest>(FindColumn(condition.left), !isNegated);
       default:
-        return CompileComparison(condition);
+        return CompileComparison(condition, isNegated ? Negate(condition.type) : condition.type);
     }
   }
 
@@ -438,92 +388,83 @@ class Compiler {
     return std::make_unique<Condition>(table, std::forward<Arguments>(arguments)...);
   }
 
-  // Reports put in 1=1 and the like, which costs nothing later.
-  std::unique_ptr<CompiledCondition> CompileList(const KSQLCondition& condition) {
-    const bool isAnd = condition.type == Type::And;
+  std::unique_ptr<CompiledCondition> CompileList(const KSQLCondition& condition, bool isNegated) {
+    const bool isAnd = (condition.type == Type::And) != isNegated;
     ConditionParts parts;
-    bool isDecided = false;
     for (const KSQLCondition& part : condition.parts) {
-      auto compiled = Compile(part);
-      if (auto* constant = dynamic_cast<ConstantCondition*>(compiled.get())) {
-        isDecided |= constant->value != isAnd;
-      } else if (isAnd || !AddToOneOf(parts, *compiled)) {
-        parts.push_back(std::move(compiled));
-      }
+      auto compiled = Compile(part, isNegated);
+      if (!AddToOneOf(parts, *compiled, !isAnd)) parts.push_back(std::move(compiled));
     }
-    if (isDecided || parts.empty()) return Make<ConstantCondition>(isDecided != isAnd);
     if (parts.size() == 1) return std::move(parts[0]);
     return isAnd ? Make<AndCondition>(std::move(parts)) : Make<OrCondition>(std::move(parts));
   }
 
-  // page = 5 or page = 7
-  static bool AddToOneOf(const ConditionParts& parts, CompiledCondition& compiled) {
+  // page = 5 or page = 7, and page != 5 and page != 7
+  static bool AddToOneOf(const ConditionParts& parts, CompiledCondition& compiled, bool isWanted) {
     auto* added = dynamic_cast<OneOf*>(&compiled);
-    if (!added) return false;
+    if (!added || added->isWanted != isWanted) return false;
     for (const auto& part : parts) {
       auto* oneOf = dynamic_cast<OneOf*>(part.get());
-      if (!oneOf || oneOf->col != added->col) continue;
+      if (!oneOf || oneOf->col != added->col || oneOf->isWanted != isWanted) continue;
       oneOf->Add(*added);
       return true;
     }
     return false;
   }
 
-  std::unique_ptr<CompiledCondition> CompileNot(const KSQLCondition& condition) {
-    if (condition.type == Type::IsNull) return Make<NullTest>(FindColumn(condition.left), false);
-    auto compiled = Compile(condition);
-    if (auto* constant = dynamic_cast<ConstantCondition*>(compiled.get()))
-      return Make<ConstantCondition>(!constant->value);
-    return Make<NotCondition>(std::move(compiled));
+  std::unique_ptr<CompiledCondition> CompileComparison(const KSQLCondition& condition, Type type) {
+    const KSQLOperand &left = condition.left, &right = condition.right;
+    const bool leftIsColumn = left.kind == KSQLOperand::Kind::Column;
+    const bool rightIsColumn = right.kind == KSQLOperand::Kind::Column;
+    if (leftIsColumn && rightIsColumn) return CompareColumns(FindColumn(left), type, FindColumn(right));
+    if (leftIsColumn) return CompareWithConstant(FindColumn(left), type, right);
+    if (rightIsColumn) return CompareWithConstant(FindColumn(right), Mirror(type), left);
+    if (left.kind == KSQLOperand::Kind::Text || right.kind == KSQLOperand::Kind::Text)
+      throw Error("$lang_messages.ERROR_KSQL_NO_COLUMN", {left.constant, right.constant});
+    return Make<ConstantCondition>(Compare(type, GetNumber(left, "").exact, GetNumber(right, "").exact));
   }
 
-  std::unique_ptr<CompiledCondition> CompileComparison(const KSQLCondition& condition) {
-    const bool leftIsColumn = condition.left.kind == KSQLOperand::Kind::Column;
-    const bool rightIsColumn = condition.right.kind == KSQLOperand::Kind::Column;
-    if (leftIsColumn && rightIsColumn) {
-      colnum_t left = FindColumn(condition.left), right = FindColumn(condition.right);
-      bool areInts = table.GetColumnType(left) != tct_float && table.GetColumnType(right) != tct_float;
-      return areInts ? Make<ComparisonOfColumns<int64_t>>(left, condition.type, right)
-                     : Make<ComparisonOfColumns<double>>(left, condition.type, right);
-    }
-    if (leftIsColumn) return CompareWithConstant(FindColumn(condition.left), condition.type, condition.right);
-    if (rightIsColumn) return CompareWithConstant(FindColumn(condition.right), Mirror(condition.type), condition.left);
-
-    const std::string &left = condition.left.constant, &right = condition.right.constant;
-    std::optional<Number> leftNumber = ReadNumber(left), rightNumber = ReadNumber(right);
-    if (!leftNumber || !rightNumber) throw Error("$lang_messages.ERROR_KSQL_NO_COLUMN", {left, right});
-    return Make<ConstantCondition>(Compare(condition.type, leftNumber->exact, rightNumber->exact));
+  std::unique_ptr<CompiledCondition> CompareColumns(colnum_t left, Type type, colnum_t right) {
+    const TableColumn &leftColumn = table.GetColumn(left), &rightColumn = table.GetColumn(right);
+    Table::RequireSameMeaning(table.GetDatabase(), leftColumn, rightColumn);
+    if (leftColumn.HoldsItems() || rightColumn.HoldsItems()) RequireEquality(type, leftColumn, rightColumn.name);
+    return leftColumn.IsInteger() && rightColumn.IsInteger() ? Make<ComparisonOfColumns<int64_t>>(left, type, right)
+                                                             : Make<ComparisonOfColumns<double>>(left, type, right);
   }
 
   std::unique_ptr<CompiledCondition> CompareWithConstant(colnum_t col, Type type, const KSQLOperand& operand) {
-    TableColumnType columnType = table.GetColumnType(col);
-    bool isItem = columnType == tct_database_itemnum || columnType == tct_custom_itemnum;
-    if (isItem && operand.kind == KSQLOperand::Kind::Text) return CompareWithItem(col, type, operand.constant);
-
-    Number number = GetNumber(operand, table.GetColumnName(col));
-    if (columnType == tct_float || !number.isWhole)
-      return Make<ComparisonWithConstant<double>>(col, type, number.exact, number.isWhole);
-    if (type == Type::Equal && number.whole != nullInt) return Make<OneOf>(col, number.whole);
+    const TableColumn& column = table.GetColumn(col);
+    const bool isEquality = type == Type::Equal || type == Type::NotEqual;
+    if (column.HoldsItems()) {
+      RequireEquality(type, column, operand.constant);
+      return Make<OneOf>(col, FindItem(col, operand), type == Type::Equal);
+    }
+    const Number number = GetNumber(operand, column.name);
+    if (!column.IsInteger() || !number.isWhole) return Make<ComparisonWithConstant<double>>(col, type, number.exact);
+    if (isEquality) return Make<OneOf>(col, number.whole, type == Type::Equal);
     return Make<ComparisonWithConstant<int64_t>>(col, type, number.whole);
   }
 
-  std::unique_ptr<CompiledCondition> CompareWithItem(colnum_t col, Type type, const std::string& text) {
+  static void RequireEquality(Type type, const TableColumn& texts, const std::string& other) {
     if (type != Type::Equal && type != Type::NotEqual)
-      throw Error("$lang_messages.ERROR_KSQL_ITEMS_HAVE_NO_ORDER", {table.GetColumnName(col), text});
-    uint32_t itemnum = FindItem(col, text);
-    if (itemnum != 0 && type == Type::Equal) return Make<OneOf>(col, itemnum);
-    if (type == Type::Equal) return Make<ConstantCondition>(false);
-    constexpr int64_t noItem = -1;  // unlike 0, it differs from all items
-    return Make<ComparisonWithConstant<int64_t>>(col, type, itemnum == 0 ? noItem : itemnum);
+      throw Error("$lang_messages.ERROR_KSQL_ITEMS_HAVE_NO_ORDER", {texts.name, other});
   }
 
-  uint32_t FindItem(colnum_t col, const std::string& text) {
-    if (table.GetColumnType(col) == tct_custom_itemnum) return table.GetColumnItemNums(col).GetNumFromItem(text, false);
-    int field = table.GetColumn(col).dbfieldnum;
-    return field == -1 ? 0 : table.GetDatabase().GetItems(field).GetNumFromItem(text, false);
+  // 0, which no row has, for a text that is not there. Scripts write the numbers of texts, too.
+  int64_t FindItem(colnum_t col, const KSQLOperand& operand) {
+    const TableColumn& column = table.GetColumn(col);
+    const bool hasItems = column.type == tct_custom_itemnum || column.dbfieldnum != -1;
+    ItemNums* items = !hasItems                           ? nullptr
+                      : column.type == tct_custom_itemnum ? &table.GetColumnItemNums(col)
+                                                          : &table.GetDatabase().GetItems(column.dbfieldnum);
+    if (operand.kind == KSQLOperand::Kind::Text) return items ? items->GetNumFromItem(operand.constant, false) : 0;
+    const Number number = GetNumber(operand, column.name);
+    if (!number.isWhole || number.whole < 0 || (items && number.whole > items->GetNumItems()))
+      throw Error("$lang_messages.ERROR_KSQL_TEXT_WITHOUT_QUOTES", {column.name, operand.constant});
+    return number.whole;
   }
 
-  Number GetNumber(const KSQLOperand& operand, const char* columnName) {
+  Number GetNumber(const KSQLOperand& operand, const std::string& columnName) {
     std::optional<Number> number = ReadNumber(operand.constant);
     if (!number) throw Error("$lang_messages.ERROR_KSQL_NOT_A_NUMBER", {operand.constant, columnName});
     return *number;
@@ -537,5 +478,5 @@ class Compiler {
 }  // namespace
 
 std::unique_ptr<CompiledCondition> CompileCondition(const KSQLCondition& condition, Table& table) {
-  return Compiler(table).Compile(condition);
+  return Compiler(table).Compile(condition, false);
 }

@@ -25,9 +25,6 @@ class CompiledCondition {
   Table& table;
 };
 
-// Raises when the table has no such column, or when a value does not suit its column.
-//
-// A comparison with null does not match, and neither does != when one side is 0, the number of no item. A float is
-// compared by its whole part with a whole number, and exactly with all others. A set stands for the number of its
-// values.
+// Raises when the table has no such column, or when a value does not suit its column. A set stands for the number of
+// its values.
 std::unique_ptr<CompiledCondition> CompileCondition(const KSQLCondition& condition, Table& table);

@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "base/debug_output.h"
 #include "base/directories.h"
 #include "base/errors.h"
@@ -13,6 +15,8 @@
 namespace {
 
 void CreateTable(DatabaseFiles& database, const KSQLQuery& query) {
+  if (Table::TableExists(database, query.createTableName))
+    throw Error("$lang_messages.ERROR_KSQL_TABLE_EXISTS", {query.createTableName});
   TableSchema schema;
   for (const KSQLCreateColumn& column : query.createColumns) schema.push_back(MakeKSQLColumn(column));
   NewLocalFileTable(database, schema, query.createTableName)->Close();
@@ -38,8 +42,10 @@ std::unique_ptr<LocalFileTable> ShowTables(DatabaseFiles& database, const KSQLQu
   std::unique_ptr<LocalFileTable> result =
       NewLocalFileTable(database, {{.name = "table_name", .type = tct_custom_itemnum}}, NewTemporaryTableName());
   result->SetDropOnClose(true);
-  // The pattern need not reach the end of the name.
-  Regexp pattern(WildcardToRegexp((query.showTablesLike + "*"), true));
+  std::string wildcards = query.showTablesLike;
+  std::ranges::replace(wildcards, '%', '*');
+  std::ranges::replace(wildcards, '_', '?');
+  Regexp pattern(WildcardToRegexp(wildcards, true));
   rownum_t row = 0;
   for (const std::string& name : ListDirectory(database.GetDirectory() + "Tables")) {
     if (pattern.Matches(name) && !(name == result->GetName()) && !IsHiddenSiblingName(name))

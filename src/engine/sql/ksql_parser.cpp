@@ -26,18 +26,11 @@ constexpr ColumnType columnTypes[] = {
     {"datetime", "int"},
 };
 
-bool BeginsWithLetter(std::string_view text) {
-  char c = text.empty() ? '\0' : text[0];
-  return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c == '_' || static_cast<signed char>(c) < 0;
+KSQLCondition Negate(KSQLCondition condition) {
+  KSQLCondition inverse{.type = KSQLConditionType::Not};
+  inverse.parts.push_back(std::move(condition));
+  return inverse;
 }
-
-// A condition within parentheses that is still open, or the whole one.
-struct OpenCondition {
-  bool negated = false;
-  std::vector<KSQLCondition> parts;
-  std::vector<int> depths;                   // of the parts
-  std::vector<KSQLConditionType> operators;  // between them
-};
 
 class KSQLParser {
  public:
@@ -66,20 +59,19 @@ class KSQLParser {
   void ReadLimit();
 
   KSQLCondition ReadCondition();
-  void AddPart(OpenCondition& open, KSQLCondition part, int depth, bool negated);
-  int CombineParts(OpenCondition& open);
-  void CheckDepth(int depth);
+  KSQLCondition ReadAlternative();
+  KSQLCondition ReadConditionPart();
   KSQLCondition ReadComparison();
   KSQLOperand ReadOperand();
 
   KSQLColumn ReadColumn();
   std::string ReadDottedName();
   std::string ReadName();
-  uint64_t ReadNumber();
+  template <class Number>
+  Number ReadNumber();
 
   const KSQLToken& Next(size_t ahead = 0) const { return tokens[std::min(position + ahead, tokens.size() - 1)]; }
   bool IsNameNext() const;
-  bool AreNext(std::initializer_list<std::string_view> words) const;
   bool Take(std::string_view word);
   void Expect(std::string_view word);
   [[noreturn]] void RaiseExpected(std::string_view what);
@@ -88,6 +80,7 @@ class KSQLParser {
   KSQLQuery& query;
   std::vector<KSQLToken> tokens;
   size_t position = 0;
+  int depth = 0;  // of the part of a condition that is being read
 };
 
 // --- Statements
@@ -96,7 +89,6 @@ void KSQLParser::ReadStatement() {
   if (Take("select")) {
     query.queryType = KSQLQueryType::Select;
     ReadSelect();
-    ReadJoins();
   } else if (Take("create")) {
     ReadCreate();
   } else if (Take("drop")) {
@@ -108,8 +100,9 @@ void KSQLParser::ReadStatement() {
   } else if (Take("show")) {
     ReadShowTables();
   } else {
-    Raise("Unknown KSQL query type: " + Next().Shown());
+    Raise("Unknown KSQL query type: " + Next().Shown() + " (write SELECT, CREATE, INSERT, DELETE, DROP or SHOW)");
   }
+  Take(";");
   if (Next().kind != Kind::End) Raise("Unexpected text at end of KSQL query: '" + Next().Shown() + "'");
 }
 
@@ -141,7 +134,6 @@ void KSQLParser::ReadCreateIndex() {
   query.indexTableName = ReadDottedName();
   Expect("(");
   query.indexColumnName = ReadName();
-  while (Take(",")) ReadName();  // an index has one column
   Expect(")");
 }
 
@@ -167,7 +159,8 @@ void KSQLParser::ReadCreateColumn() {
       std::find_if(std::begin(columnTypes), std::end(columnTypes), [&](auto& entry) { return entry.text == type; });
   if (found == std::end(columnTypes)) {
     position = typePosition;
-    Raise("Unsupported field type in CREATE TABLE field list: '" + type + "'");
+    Raise("Unsupported field type in CREATE TABLE field list: '" + type +
+          "' (write int, int8, int16, int64, float or set; for texts write CREATE TABLE ... SELECT)");
   }
   column.columnType = found->columnType;
   query.createColumns.push_back(column);
@@ -223,14 +216,13 @@ void KSQLParser::ReadSelect() {
   if (Take("group")) ReadGroupBy();
   if (Take("order")) ReadOrderBy();
   if (Take("limit")) ReadLimit();
+  if (Next().kind != Kind::End && !Next().Is(";"))
+    RaiseExpected("JOIN, WHERE, GROUP BY, ORDER BY or LIMIT, in this order");
 }
 
 void KSQLParser::ReadSelectList() {
   if (Take("*")) {
     query.selectAllColumns = true;
-  } else if (AreNext({"sum", "(", "*", ")", "from"})) {
-    position += 4;
-    query.selectAllColumns = query.aggregated = true;
   } else {
     do ReadSelectColumn();
     while (Take(","));
@@ -239,11 +231,12 @@ void KSQLParser::ReadSelectList() {
 
 void KSQLParser::ReadSelectColumn() {
   KSQLSelectColumn column;
-  if (Next().Is("distinct")) Raise("KSQL: DISTINCT is supported only with COUNT()");
+  if (Next().Is("distinct")) Raise("KSQL: DISTINCT is supported only with COUNT() (write GROUP BY for distinct rows)");
   if (Next().kind == Kind::Word && Next(1).Is("(")) {
     ReadAggregation(column);
   } else if (Next().kind == Kind::Number) {
-    column.column.columnName = std::to_string(ReadNumber());
+    column.constant = ReadNumber<int64_t>();
+    column.column.columnName = std::to_string(*column.constant);
   } else {
     column.column = ReadColumn();
   }
@@ -262,7 +255,7 @@ void KSQLParser::ReadAggregation(KSQLSelectColumn& column) {
   if (Next().Is("distinct")) {
     if (column.aggregationOperator != KSQLAggregationOperator::Count)
       Raise("KSQL: DISTINCT is supported only with COUNT()");
-    column.aggregationOperator = KSQLAggregationOperator::Set;
+    column.aggregationOperator = KSQLAggregationOperator::CountDistinct;
     position++;
   }
   if (column.aggregationOperator == KSQLAggregationOperator::Count && Take("*")) {
@@ -278,7 +271,7 @@ void KSQLParser::ReadAggregation(KSQLSelectColumn& column) {
 
 void KSQLParser::ReadTableAndAlias(std::string& name, std::string& alias) {
   name = ReadDottedName();
-  if (IsNameNext()) alias = ReadName();
+  if (Take("as") || IsNameNext()) alias = ReadName();
 }
 
 void KSQLParser::ReadJoins() {
@@ -286,7 +279,9 @@ void KSQLParser::ReadJoins() {
     KSQLJoin join;
     if (Take("left")) {
       join.joinType = KSQLJoinType::LeftJoin;
-    } else if (!Take("right") && !Take("inner") && !Next().Is("join")) {
+    } else if (Next().Is("right") || Next().Is("full")) {
+      Raise("KSQL has no RIGHT or FULL JOIN (write LEFT JOIN, with the tables the other way round)");
+    } else if (!Take("inner") && !Next().Is("join")) {
       return;
     }
     Expect("join");
@@ -329,87 +324,53 @@ void KSQLParser::ReadOrderBy() {
   do {
     KSQLOrderBy entry;
     entry.column = ReadColumn();
-    entry.descending = Take("desc");
+    entry.descending = !Take("asc") && Take("desc");
     entry.itemnum = Take("itemnum");
     query.orderBy.push_back(entry);
   } while (Take(","));
 }
 
 void KSQLParser::ReadLimit() {
-  if (Next().text == "0") Raise("Invalid LIMIT; start of range must be > 0");
-  query.limitNumRows = ReadNumber();
-  if (!Take(",")) return;
-  query.limitFirstRow = query.limitNumRows - 1;
-  query.limitNumRows = ReadNumber();
+  if (Next().text == "0") Raise("Invalid LIMIT; start of range must be > 0 (the first row has the number 1)");
+  query.limitNumRows = ReadNumber<uint64_t>();
+  if (Take("offset")) {
+    query.limitFirstRow = ReadNumber<uint64_t>();
+  } else if (Take(",")) {
+    query.limitFirstRow = query.limitNumRows - 1;
+    query.limitNumRows = ReadNumber<uint64_t>();
+  }
 }
 
-// --- Conditions
+// --- Conditions: "or" joins what "and" has joined, and "not" belongs to one comparison.
 
-// Long report filters come with as many parentheses as they have parts, so this does not call itself. Conditions that
-// really are that deep are refused: whatever works with them later does call itself.
 KSQLCondition KSQLParser::ReadCondition() {
-  std::vector<OpenCondition> open(1);
-  for (;;) {
-    bool negated = false;
-    while (Take("not") || Take("!")) negated = !negated;
-    if (Take("(")) {
-      open.push_back({.negated = negated});
-      continue;
-    }
-    AddPart(open.back(), ReadComparison(), 1, negated);
-    while (!Next().Is("and") && !Next().Is("or")) {
-      int depth = CombineParts(open.back());
-      OpenCondition complete = std::move(open.back());
-      open.pop_back();
-      if (open.empty()) return std::move(complete.parts[0]);
-      Expect(")");
-      AddPart(open.back(), std::move(complete.parts[0]), depth, complete.negated);
-    }
-    open.back().operators.push_back(Next().Is("and") ? KSQLConditionType::And : KSQLConditionType::Or);
-    position++;
-  }
+  KSQLCondition list{.type = KSQLConditionType::Or};
+  do list.parts.push_back(ReadAlternative());
+  while (Take("or"));
+  return list.parts.size() == 1 ? KSQLCondition(std::move(list.parts[0])) : list;
 }
 
-void KSQLParser::CheckDepth(int depth) {
+KSQLCondition KSQLParser::ReadAlternative() {
+  KSQLCondition list{.type = KSQLConditionType::And};
+  do list.parts.push_back(ReadConditionPart());
+  while (Take("and"));
+  return list.parts.size() == 1 ? KSQLCondition(std::move(list.parts[0])) : list;
+}
+
+KSQLCondition KSQLParser::ReadConditionPart() {
   constexpr int maximumDepth = 500;
-  if (depth > maximumDepth) Raise("Error parsing KSQL query; a condition is nested too deeply");
-}
-
-void KSQLParser::AddPart(OpenCondition& open, KSQLCondition part, int depth, bool negated) {
-  if (negated) {
-    KSQLCondition inverse{.type = KSQLConditionType::Not};
-    inverse.parts.push_back(std::move(part));
-    part = std::move(inverse);
-    CheckDepth(++depth);
+  if (++depth > maximumDepth) Raise("Error parsing KSQL query; a condition is nested too deeply");
+  KSQLCondition part;
+  if (Take("not") || (Next(1).Is("(") && Take("!"))) {
+    part = Negate(ReadConditionPart());
+  } else if (Take("(")) {
+    part = ReadCondition();
+    Expect(")");
+  } else {
+    part = ReadComparison();
   }
-  open.parts.push_back(std::move(part));
-  open.depths.push_back(depth);
-}
-
-// Makes one condition of the parts: x and y or z is x and (y or z). Returns its depth.
-int KSQLParser::CombineParts(OpenCondition& open) {
-  while (!open.operators.empty()) {
-    size_t first = open.operators.size() - 1;
-    while (first > 0 && open.operators[first - 1] == open.operators.back()) first--;
-    KSQLCondition list{.type = open.operators.back()};
-    int depth = 0;
-    size_t next = first;
-    if (open.parts[first].type == list.type) {  // (x and y) and z is x and y and z
-      list.parts = std::move(open.parts[first].parts);
-      depth = open.depths[next++];
-    }
-    for (; next < open.parts.size(); next++) {
-      list.parts.push_back(std::move(open.parts[next]));
-      depth = std::max(depth, open.depths[next] + 1);
-    }
-    CheckDepth(depth);
-    open.parts.resize(first);
-    open.parts.push_back(std::move(list));
-    open.depths.resize(first);
-    open.depths.push_back(depth);
-    open.operators.resize(first);
-  }
-  return open.depths[0];
+  depth--;
+  return part;
 }
 
 KSQLCondition KSQLParser::ReadComparison() {
@@ -417,9 +378,10 @@ KSQLCondition KSQLParser::ReadComparison() {
   if (Take("true")) return comparison;
   comparison.left = ReadOperand();
   if (comparison.left.kind == KSQLOperand::Kind::Column && Take("is")) {
+    const bool isNegated = Take("not");
     Expect("null");
     comparison.type = KSQLConditionType::IsNull;
-    return comparison;
+    return isNegated ? Negate(std::move(comparison)) : comparison;
   }
   for (auto type : {KSQLConditionType::GreaterOrEqual, KSQLConditionType::LessOrEqual, KSQLConditionType::Greater,
                     KSQLConditionType::Less, KSQLConditionType::Equal, KSQLConditionType::NotEqual}) {
@@ -428,23 +390,23 @@ KSQLCondition KSQLParser::ReadComparison() {
     comparison.right = ReadOperand();
     return comparison;
   }
-  RaiseExpected("a comparison");
+  RaiseExpected("a comparison (=, !=, <, <=, >, >= or 'is null')");
 }
 
 KSQLOperand KSQLParser::ReadOperand() {
   KSQLOperand operand;
   const KSQLToken& token = Next();
-  // Reports write numbers in double quotes, too.
-  bool isName = token.kind == Kind::QuotedName && (Next(1).Is(".") || BeginsWithLetter(token.text));
-  if (isName || token.kind == Kind::Word) {
+  if (IsNameNext()) {
     operand.kind = KSQLOperand::Kind::Column;
     operand.column = ReadColumn();
-  } else if (token.kind == Kind::Number || token.kind == Kind::Text || token.kind == Kind::QuotedName) {
+  } else if (token.kind == Kind::Number || token.kind == Kind::Text) {
     operand.kind = token.kind == Kind::Number ? KSQLOperand::Kind::Number : KSQLOperand::Kind::Text;
     operand.constant = token.text;
     position++;
+  } else if (token.Is("null")) {
+    Raise("KSQL compares nothing with NULL (write IS NULL or IS NOT NULL)");
   } else {
-    RaiseExpected("a column or value");
+    RaiseExpected("a column, a number or a text in single quotes");
   }
   return operand;
 }
@@ -460,6 +422,7 @@ KSQLColumn KSQLParser::ReadColumn() {
     column.tableName += column.columnName;
     column.columnName = Next().kind == Kind::Word ? std::string(tokens[position++].text) : ReadName();
   }
+  if (Next().Is("(")) Raise("KSQL knows functions only behind SELECT (AS gives their results a name)");
   return column;
 }
 
@@ -474,9 +437,10 @@ std::string KSQLParser::ReadName() {
   return ToLowerASCII(tokens[position++].text);
 }
 
-uint64_t KSQLParser::ReadNumber() {
+template <class Number>
+Number KSQLParser::ReadNumber() {
   const std::string& text = Next().text;
-  uint64_t number = 0;
+  Number number = 0;
   auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
   if (Next().kind != Kind::Number || error != std::errc() || end != text.data() + text.size())
     RaiseExpected("a whole number");
@@ -486,11 +450,6 @@ uint64_t KSQLParser::ReadNumber() {
 
 bool KSQLParser::IsNameNext() const {
   return Next().kind == Kind::QuotedName || (Next().kind == Kind::Word && !IsKSQLKeyword(Next().text));
-}
-
-bool KSQLParser::AreNext(std::initializer_list<std::string_view> words) const {
-  size_t ahead = 0;
-  return std::all_of(words.begin(), words.end(), [&](std::string_view word) { return Next(ahead++).Is(word); });
 }
 
 bool KSQLParser::Take(std::string_view word) {

@@ -4,7 +4,7 @@
 #include "engine/sql/ksql_tokens.h"
 
 const char* KSQLQuery::AggregationOperatorToString(KSQLAggregationOperator aggregationOperator) {
-  constexpr const char* names[] = {"NONE", "SET", "SUM", "MAX", "MIN", "AVG", "COUNT"};
+  constexpr const char* names[] = {"NONE", "SET", "SUM", "MAX", "MIN", "AVG", "COUNT", "COUNT DISTINCT"};
   return names[static_cast<int>(aggregationOperator)];
 }
 

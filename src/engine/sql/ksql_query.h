@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <ostream>
 #include <string>
 #include <vector>
@@ -13,7 +14,7 @@ class LocalFileTable;
 enum class KSQLQueryType {
   CreateTable,   // create [temporary] table t (a int, b float auto_increment, ...)
   DropTable,     // drop table t
-  ShowTables,    // show tables like 'a*'
+  ShowTables,    // show tables like 'a%'
   CreateSelect,  // create [temporary] table t [(...)] select ...
   InsertSelect,  // insert into t select ...
   Select,
@@ -23,12 +24,13 @@ enum class KSQLQueryType {
   DeleteFrom,   // delete from t [alias] [joins] where ...
 };
 
-enum class KSQLAggregationOperator { None, Set, Sum, Max, Min, Avg, Count };
+enum class KSQLAggregationOperator { None, Set, Sum, Max, Min, Avg, Count, CountDistinct };
 
-// An entry of the select list. A column whose name is a number stands for that number; that of count(*) is named "*".
+// An entry of the select list. The column of count(*) is named "*".
 struct KSQLSelectColumn {
   KSQLColumn column;
-  KSQLAggregationOperator aggregationOperator = KSQLAggregationOperator::None;  // Set for count(distinct ...)
+  std::optional<int64_t> constant;  // a number in the place of a column
+  KSQLAggregationOperator aggregationOperator = KSQLAggregationOperator::None;
   std::string asColumnName;
 
   bool operator==(const KSQLSelectColumn&) const = default;
@@ -44,7 +46,7 @@ struct KSQLCreateColumn {
 
 enum class KSQLJoinType { LeftJoin, InnerJoin };
 
-// A row finds at most one row of the joined table. "right join" means the inner join: so reports use it.
+// A row finds at most one row of the joined table.
 struct KSQLJoin {
   KSQLJoinType joinType = KSQLJoinType::InnerJoin;
   std::string joinTableName;
@@ -66,10 +68,16 @@ struct KSQLOrderBy {
 // A statement of KSQL, the program's own SQL for its tables. Reading one touches no table.
 //
 //   select x.page, sum(x.hits) as hits from main_table x left join pages p on x.page = p.itemnum and p.size > 5
-//     where (x.bytes > 1000 or x.page = '/index.html') and not (p.itemnum is null)
+//     where (x.bytes > 1000 or x.page = '/index.html') and p.itemnum is not null
 //     group by x.page order by hits desc limit 11, 10
 //
-// "and" and "or" bind equally and group to the right. The limit skips 10 rows here: the first row has number 1.
+// What it understands means what it means in SQL; all else is refused. These are its own:
+// - The limit skips 10 rows here: the first row has number 1.
+// - The numbers of texts may stand in their place, also those in a column of integers: see Table::RequireSameMeaning.
+// - A column that is not in "group by" has the value of one row of the group, and a name that two joined tables have is
+//   that of the first.
+// - The sum of nothing is 0, and nulls come last in an ascending order.
+//
 // Letters of names may be small or capital; in double quotes a name may be anything.
 struct KSQLQuery {
   // Raises when the text makes no sense, in a line that names the place.
@@ -89,7 +97,7 @@ struct KSQLQuery {
   bool uniqueIndex = false;
 
   // The part that begins with "select", or with "delete".
-  bool selectAllColumns = false;  // select *, or select sum(*)
+  bool selectAllColumns = false;  // select *
   bool aggregated = false;        // the rows of a group become one row
   std::vector<KSQLSelectColumn> selectColumns;
   std::string selectFromTableName;

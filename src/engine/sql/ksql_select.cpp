@@ -137,21 +137,25 @@ class Selection {
     for (colnum_t col = 0; col < columns.size(); col++) columns[col]->Write(target, col, firstRow, count);
   }
 
-  // The column of the result that "order by" means: it has this name, or comes from the column of this name.
+  // The column of the result that "order by" means: it was given this name, or comes from the column of this name, or
+  // is called so in the answer, as "sum(hits)".
   colnum_t FindResultColumn(const KSQLColumn& wanted) {
-    auto find = [](const auto& entries, const auto& value, auto part) {
-      auto found = std::ranges::find(entries, value, part);
+    auto getNumber = [](const auto& entries, auto found) {
       return found == entries.end() ? noColumn : static_cast<colnum_t>(found - entries.begin());
     };
-    auto getColumnName = [](const KSQLSelectColumn& column) -> const std::string& { return column.column.columnName; };
-
-    colnum_t col = find(query.selectColumns, wanted.columnName, &KSQLSelectColumn::asColumnName);
-    if (col == noColumn && !wanted.tableName.empty()) {
-      col = find(values, FindKSQLColumn(source, wanted), &ResultValue::source);
-    } else if (col == noColumn) {
-      col = find(query.selectColumns, wanted.columnName, getColumnName);
-      if (col == noColumn) col = FindColumnNumFromTableAliasAndFieldName(target, "", wanted.columnName);
+    colnum_t col = noColumn;
+    if (wanted.tableName.empty()) {
+      const auto& selected = query.selectColumns;
+      col = getNumber(selected, std::ranges::find(selected, wanted.columnName, &KSQLSelectColumn::asColumnName));
     }
+    if (col == noColumn) {
+      const colnum_t from = FindColumnNumFromTableAliasAndFieldName(source, wanted.tableName, wanted.columnName);
+      col = getNumber(values, std::ranges::find_if(values, [from](const ResultValue& value) {
+                        return value.source == from && from != noColumn &&
+                               value.aggregationOperator == KSQLAggregationOperator::None;
+                      }));
+    }
+    if (col == noColumn) col = FindColumnNumFromTableAliasAndFieldName(target, wanted.tableName, wanted.columnName);
     if (col == noColumn) throw Error("$lang_messages.ERROR_KSQL_ORDER_OF_UNSELECTED_COLUMN", {wanted.ToText()});
     return col;
   }
@@ -174,6 +178,7 @@ void WriteResult(const KSQLQuery& query, Table& source, const std::vector<Result
   } else {
     selection.CopyRows(limitsAtEnd ? RowRange() : limit);
   }
+  target.GetIndices().RequireUniqueValues();  // an order brings the new rows among the others for good
   selection.SortRows();
   if (limitsAtEnd && query.limitNumRows != KSQLQuery::noLimit)
     target.KeepRows([&](rownum_t row) { return row >= limit.first && row < limit.end; });

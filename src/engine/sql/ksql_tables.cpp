@@ -12,21 +12,18 @@ colnum_t TryFindColumn(Table& table, const KSQLColumn& column) {
   return FindColumnNumFromTableAliasAndFieldName(table, column.tableName, column.columnName);
 }
 
-std::unique_ptr<Table> Join(const KSQLQuery& query, std::unique_ptr<Table> left, const KSQLJoin& join) {
+std::unique_ptr<Table> Join(std::unique_ptr<Table> left, const KSQLJoin& join) {
   DebugLine(Debug::Queries, "Getting joined table ", join.joinTableName);
   std::unique_ptr<Table> right = OpenKSQLTable(left->GetDatabase(), join.joinTableName, join.joinTableAlias);
   // The two sides of the equality may stand either way round.
-  colnum_t leftColumn = TryFindColumn(*left, join.rightColumn);
-  colnum_t rightColumn = TryFindColumn(*right, join.leftColumn);
-  if (leftColumn == noColumn || rightColumn == noColumn) {
-    leftColumn = TryFindColumn(*left, join.leftColumn);
-    rightColumn = TryFindColumn(*right, join.rightColumn);
-  }
-  if (leftColumn == noColumn || rightColumn == noColumn)
-    throw PlainError("KSQL 2: Attempt to join " + query.selectFromTableName + " to " + join.joinTableName + " on '" +
-                     join.leftColumn.ToText() + " = " + join.rightColumn.ToText() +
-                     "', but there must be one column from each of the two tables in the ON condition, and there "
-                     "doesn't seem to be");
+  const std::pair asWritten(TryFindColumn(*left, join.leftColumn), TryFindColumn(*right, join.rightColumn));
+  const std::pair exchanged(TryFindColumn(*left, join.rightColumn), TryFindColumn(*right, join.leftColumn));
+  const auto isFound = [](auto columns) { return columns.first != noColumn && columns.second != noColumn; };
+  const bool isAmbiguous = isFound(asWritten) && isFound(exchanged) && asWritten != exchanged;
+  if (isAmbiguous || (!isFound(asWritten) && !isFound(exchanged)))
+    throw Error("$lang_messages.ERROR_KSQL_JOIN_COLUMNS",
+                {left->GetName(), join.joinTableName, join.leftColumn.ToText() + " = " + join.rightColumn.ToText()});
+  const auto [leftColumn, rightColumn] = isFound(asWritten) ? asWritten : exchanged;
 
   auto joined = std::make_unique<JoinTable>(std::move(left), leftColumn, std::move(right), rightColumn);
   if (join.joinCondition.type != KSQLConditionType::True)
@@ -43,7 +40,8 @@ colnum_t FindKSQLColumn(Table& table, const KSQLColumn& column) {
   std::string columns;
   for (colnum_t i = 0; i < table.GetNumColumns(); i++)
     columns += std::string(i == 0 ? "" : ", ") + table.GetColumnName(i);
-  throw PlainError("There is no " + column.ToText() + " in the table " + table.GetName() + ", which has: " + columns);
+  throw PlainError("There is no " + column.ToText() + " in the table " + table.GetName() + ", which has: " + columns +
+                   ". Texts stand in single quotes.");
 }
 
 std::unique_ptr<Table> OpenKSQLTable(DatabaseFiles& database, const std::string& name, const std::string& alias) {
@@ -57,6 +55,6 @@ std::unique_ptr<Table> OpenKSQLTable(DatabaseFiles& database, const std::string&
 
 std::unique_ptr<Table> GetJoinedTable(DatabaseFiles& database, const KSQLQuery& query) {
   std::unique_ptr<Table> table = OpenKSQLTable(database, query.selectFromTableName, query.selectFromTableAlias);
-  for (const KSQLJoin& join : query.joins) table = Join(query, std::move(table), join);
+  for (const KSQLJoin& join : query.joins) table = Join(std::move(table), join);
   return table;
 }

@@ -8,9 +8,9 @@
 namespace {
 
 constexpr std::string_view whitespace = " \t\r\n\v\f";
-constexpr std::string_view keywords[] = {"and",   "as",    "distinct", "from", "group", "inner", "is",
-                                         "join",  "left",  "limit",    "not",  "null",  "on",    "or",
-                                         "order", "right", "select",   "true", "where"};
+constexpr std::string_view keywords[] = {"and", "as",    "distinct", "from",   "full", "group", "inner",
+                                         "is",  "join",  "left",     "limit",  "not",  "null",  "on",
+                                         "or",  "order", "right",    "select", "true", "where"};
 
 // Bytes of other languages' letters count as letters.
 bool IsWordCharacter(char c) {
@@ -35,21 +35,23 @@ class Tokenizer {
  private:
   void Read(KSQLToken& token) {
     char c = query[position];
+    const bool isNegative = c == '-' && position + 1 < query.size() && IsDigit(query[position + 1]);
     if (c == '\'' || c == '"') {
       token.kind = c == '"' ? KSQLToken::Kind::QuotedName : KSQLToken::Kind::Text;
       ReadQuoted(token, c);
-    } else if (IsWordCharacter(c)) {
+    } else if (IsWordCharacter(c) || isNegative) {
       // A name may hold a minus, but not begin with one.
       while (position < query.size() && (IsWordCharacter(query[position]) || query[position] == '-')) position++;
       token.text = ToLowerASCII(query.substr(token.start, position - token.start));
-      token.kind =
-          std::all_of(token.text.begin(), token.text.end(), IsDigit) ? KSQLToken::Kind::Number : KSQLToken::Kind::Word;
+      const bool isNumber = std::all_of(token.text.begin() + isNegative, token.text.end(), IsDigit);
+      token.kind = isNumber ? KSQLToken::Kind::Number : KSQLToken::Kind::Word;
       if (token.kind == KSQLToken::Kind::Number) ReadDecimals(token);
     } else {
       token.kind = KSQLToken::Kind::Symbol;
-      bool isDouble = query.substr(position + 1).starts_with('=') && (c == '!' || c == '<' || c == '>');
-      token.text = query.substr(position, isDouble ? 2 : 1);
-      position += token.text.size();
+      const std::string_view two = query.substr(position, 2);
+      const bool isDouble = two == "!=" || two == "<=" || two == ">=" || two == "<>";
+      position += isDouble ? 2 : 1;
+      token.text = two == "<>" ? "!=" : query.substr(token.start, position - token.start);
     }
   }
 

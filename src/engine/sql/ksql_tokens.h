@@ -9,10 +9,10 @@ struct KSQLToken {
   enum class Kind {
     End,
     Word,        // letters, digits and some signs; in small letters
-    Number,      // 10 or 0.5
+    Number,      // 10, -5 or 0.5
     QuotedName,  // "user": a name also where it would be a keyword
     Text,        // '/index.html'
-    Symbol,
+    Symbol,      // <> is !=
   };
   Kind kind = Kind::End;
   std::string text;  // without the quotes; a quote in it was written twice

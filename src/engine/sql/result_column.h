@@ -20,7 +20,7 @@ class ResultColumn {
 // What each row or group of a result has in a column.
 struct ResultValue {
   KSQLAggregationOperator aggregationOperator = KSQLAggregationOperator::None;
-  colnum_t source = noColumn;  // the column of the source, or noColumn for a constant
+  colnum_t source = noColumn;  // the column of the source, or noColumn for a constant and count(*)
   int64_t constant = 0;
 };
 

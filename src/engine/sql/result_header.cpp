@@ -1,7 +1,5 @@
 #include "engine/sql/result_header.h"
 
-#include <charconv>
-
 #include "base/errors.h"
 #include "engine/sql/ksql_tables.h"
 
@@ -10,30 +8,29 @@ namespace {
 using Operator = KSQLAggregationOperator;
 
 bool AddsUp(Operator aggregationOperator) {
-  return aggregationOperator == Operator::Sum || aggregationOperator == Operator::Count;
-}
-
-// The sum of items is 0.
-ResultValue MakeValue(Table& source, colnum_t col, Operator aggregationOperator) {
-  TableColumnType type = source.GetColumnType(col);
-  bool hasValue = aggregationOperator != Operator::Sum || type == tct_int || type == tct_float;
-  return {aggregationOperator, hasValue ? col : noColumn};
+  return aggregationOperator == Operator::Sum || aggregationOperator == Operator::Count ||
+         aggregationOperator == Operator::CountDistinct;
 }
 
 ResultValue FindValue(Table& source, const KSQLSelectColumn& column) {
-  if (column.aggregationOperator == Operator::Avg) throw PlainError("AVG aggregation operator is not yet implemented");
-  const std::string& name = column.column.columnName;
-  if (name == "*") return {Operator::Count, 0};
-  bool isNumber = column.column.tableName.empty() && name.find_first_not_of("0123456789") == std::string::npos;
-  if (!isNumber) return MakeValue(source, FindKSQLColumn(source, column.column), column.aggregationOperator);
-  ResultValue constant;
-  std::from_chars(name.c_str(), name.c_str() + name.length(), constant.constant);
-  return constant;
+  const Operator aggregationOperator = column.aggregationOperator;
+  if (aggregationOperator == Operator::Avg)
+    throw PlainError("AVG aggregation operator is not yet implemented: select SUM() and COUNT(), and divide them");
+  if (column.constant) return {.constant = *column.constant};
+  if (column.column.columnName == "*") return {aggregationOperator};
+  const colnum_t col = FindKSQLColumn(source, column.column);
+  const bool needsNumbers = aggregationOperator == Operator::Sum || aggregationOperator == Operator::Max ||
+                            aggregationOperator == Operator::Min;
+  if (needsNumbers && source.GetColumn(col).HoldsItems())
+    throw Error("$lang_messages.ERROR_KSQL_NEEDS_NUMBERS",
+                {KSQLQuery::AggregationOperatorToString(aggregationOperator), source.GetColumnName(col)});
+  return {aggregationOperator, col};
 }
 
 std::string GetResultName(const KSQLSelectColumn& column) {
   if (!column.asColumnName.empty()) return column.asColumnName;
   if (column.aggregationOperator == Operator::None) return column.column.columnName;
+  if (column.aggregationOperator == Operator::CountDistinct) return "COUNT(DISTINCT " + column.column.columnName + ")";
   return std::string(KSQLQuery::AggregationOperatorToString(column.aggregationOperator)) + "(" +
          column.column.columnName + ")";
 }
@@ -45,23 +42,19 @@ TableColumn MakeGivenColumn(KSQLCreateColumn column, Table& source, const Result
   return MakeKSQLColumn(column);
 }
 
-// Integers of one or two bytes have no null, but rows without a partner do, and the maximum of nothing.
-bool NeedsRoomForNull(Table& source, const ResultValue& value) {
-  return source.GetColumn(value.source).integerBytes < 4 &&
-         (source.IsJoin() || value.aggregationOperator != Operator::None);
-}
-
-TableColumn MakeColumnLikeSource(Table& source, const ResultValue& value) {
+TableColumn MakeColumnLikeSource(Table& source, const ResultValue& value, bool isAggregated) {
   if (value.source == noColumn) return MakeKSQLColumn({"constant", "int64"});
   TableColumn column = source.GetColumn(value.source);
   column.autoIncrement = false;
   column.key = column.GetKey();
   column.tableName = column.tableAlias = "";
   TableColumnType type = GetResultType(source, value);
+  // Integers of one or two bytes have no null, but rows without a partner do, and groups without rows.
+  const bool needsRoomForNull = column.integerBytes < 4 && (source.IsJoin() || isAggregated);
   if (type == tct_set) column.SetType("set");
   if (type == tct_int && AddsUp(value.aggregationOperator)) {
     column.SetType("int64");
-  } else if (type == tct_int && NeedsRoomForNull(source, value)) {
+  } else if (type == tct_int && needsRoomForNull) {
     column.SetType("int");
   }
   return column;
@@ -73,7 +66,7 @@ std::vector<ResultValue> FindResultValues(const KSQLQuery& query, Table& source)
   std::vector<ResultValue> values;
   for (const KSQLSelectColumn& column : query.selectColumns) values.push_back(FindValue(source, column));
   for (colnum_t col = 0; query.selectAllColumns && col < source.GetNumColumns(); col++)
-    values.push_back(MakeValue(source, col, query.aggregated ? Operator::Sum : Operator::None));
+    values.push_back({Operator::None, col});
   return values;
 }
 
@@ -87,9 +80,7 @@ TableSchema MakeResultSchema(const KSQLQuery& query, Table& source, const std::v
       schema.push_back(MakeGivenColumn(query.createColumns[i], source, values[i]));
       continue;
     }
-    TableColumn& column = schema.emplace_back(MakeColumnLikeSource(source, values[i]));
-    const bool isSumOfItems = query.selectAllColumns && values[i].source == noColumn;
-    if (isSumOfItems) column.name = column.field = source.GetColumnName(static_cast<colnum_t>(i));
+    TableColumn& column = schema.emplace_back(MakeColumnLikeSource(source, values[i], query.aggregated));
     if (!query.selectColumns.empty()) column.name = GetResultName(query.selectColumns[i]);
     // A selection, and joined tables, may have several columns of one name.
     if (!query.selectAllColumns || source.IsJoin()) column.key = std::to_string(i);

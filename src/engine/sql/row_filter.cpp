@@ -10,10 +10,10 @@ constexpr size_t rowsAtOnce = 1024;  // their numbers and cells fit into the pro
 
 }  // namespace
 
-RowFilter::RowFilter(const KSQLCondition& itsCondition, Table& table, RowRange range)
+RowFilter::RowFilter(const KSQLCondition& itsCondition, Table& table)
     : table(table), condition(CompileCondition(itsCondition, table)) {
   const bool mayUseIndices = table.GetDatabase().GetSettings().usesIndices;
-  ranges = {{range.first, std::min(range.end, table.GetNumRows())}};
+  ranges = {{0, table.GetNumRows()}};
   if (mayUseIndices) ranges = Intersect(ranges, condition->FindRanges());
   if (mayUseIndices && !ranges.empty()) candidates = condition->FindRows();
   if (!candidates) return;
@@ -48,11 +48,10 @@ void RowFilter::TakeCandidates() {
     nextCandidate += count;
     return;
   }
-  const bool knowsItsLength = table.IsLocal() || table.IsJoin();
   for (; nextRange < ranges.size() && rows.size() < rowsAtOnce; nextRange++) {
     auto& [first, end] = ranges[nextRange];
     const rownum_t stop = std::min(end, first + rowsAtOnce - rows.size());
-    for (; first < stop && (knowsItsLength || table.RowExists(first)); first++) rows.push_back(first);
+    for (; first < stop; first++) rows.push_back(first);
     if (first == stop && stop < end) break;
   }
 }

@@ -10,8 +10,7 @@
 // looked up once; after that a row costs some nanoseconds.
 class RowFilter {
  public:
-  // Looks at the rows in the range.
-  RowFilter(const KSQLCondition& condition, Table& table, RowRange range = {});
+  RowFilter(const KSQLCondition& condition, Table& table);
 
   // The next rows that match, in their order: up to some thousand. Empty when there are no more; good until the next
   // call.

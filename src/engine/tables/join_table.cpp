@@ -44,11 +44,16 @@ JoinTable::JoinTable(std::unique_ptr<Table> leftTable, colnum_t leftColumn, std:
       rightJoinColumn(rightColumn) {
   CheckJoinColumn(*left, leftJoinColumn);
   CheckJoinColumn(*right, rightJoinColumn);
+  RequireSameMeaning(database, left->GetColumn(leftJoinColumn), right->GetColumn(rightJoinColumn));
   joinIndex = right->GetUniqueIndex(rightJoinColumn);
   numRows = left->GetNumRows();
 }
 
 JoinTable::~JoinTable() = default;
+
+LocalFileTable* JoinTable::FindFileTable(colnum_t col) {
+  return isInner || col >= left->GetNumColumns() ? nullptr : left->FindFileTable(col);
+}
 
 void JoinTable::KeepPartners(std::vector<bool> flags) {
   mayHavePartner = std::move(flags);
@@ -169,8 +174,11 @@ colnum_t FindColumnNumFromTableAliasAndFieldName(Table& table, std::string_view 
     return noColumn;
   };
   if (tableOrAlias.empty()) return find([](colnum_t) { return true; });
-  // An alias may be the name of another table.
-  colnum_t col = find([&](colnum_t col) { return EqualsIgnoreCase(table.GetColumn(col).tableAlias, tableOrAlias); });
-  if (col != noColumn) return col;
+  // An alias may be the name of another table, and of two that have one name, one may have no alias.
+  colnum_t found = find([&](colnum_t col) {
+    const std::string& alias = table.GetColumn(col).tableAlias;
+    return EqualsIgnoreCase(alias.empty() ? GetSourceTableName(table, col) : alias, tableOrAlias);
+  });
+  if (found != noColumn) return found;
   return find([&](colnum_t col) { return EqualsIgnoreCase(GetSourceTableName(table, col), tableOrAlias); });
 }

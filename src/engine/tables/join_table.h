@@ -6,13 +6,14 @@
 #include "engine/tables/table.h"
 #include "engine/tables/unique_index.h"
 
-// The rows of a table, each with the row of another table that has the same number in the join columns: its partner.
-// When several have it, the last one is the partner. Columns of the second table are null where there is none.
+// The rows of a table, each with the row of another table that has the same value in the join columns: its partner.
+// Columns of the second table are null where there is none.
 //
 // The columns are those of both tables, the left ones first. They keep the names and aliases of their tables.
 class JoinTable final : public Table {
  public:
-  // Columns of floats join nothing. The right table must be one that can make an index.
+  // Raises when the columns do not fit together, or when a row could have several partners. The right table must be one
+  // that can make an index.
   JoinTable(std::unique_ptr<Table> left, colnum_t leftColumn, std::unique_ptr<Table> right, colnum_t rightColumn);
   ~JoinTable() override;
 
@@ -23,12 +24,7 @@ class JoinTable final : public Table {
 
   bool IsJoin() const override { return true; }
   const char* GetKind() const override { return "join table"; }
-  Table& GetLeftTable() const { return *left; }
-  Table& GetRightTable() const { return *right; }
-  colnum_t GetLeftJoinColumn() const { return leftJoinColumn; }
-  colnum_t GetRightJoinColumn() const { return rightJoinColumn; }
-  // Whether row r is row r of the left table.
-  bool HasAllLeftRows() const { return !isInner; }
+  LocalFileTable* FindFileTable(colnum_t col) override;
 
   int64_t GetIntCell(rownum_t row, colnum_t col) override;
   double GetFloatCell(rownum_t row, colnum_t col) override;

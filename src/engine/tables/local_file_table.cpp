@@ -317,12 +317,12 @@ LocalFileTable::RowsInMemory LocalFileTable::FindInMemory(std::span<const rownum
   return {window.data(), first};
 }
 
-template <class Cell, class Value>
+template <class Cell, class Value, class Test>
 static void ReadCells(const char* cells, rownum_t first, size_t rowSize, std::span<const rownum_t> rows,
-                      const TableColumn& column, Value* values) {
+                      const TableColumn& column, Value* values, Test isNull) {
   for (rownum_t row : rows) {
     Cell cell = ReadCell<Cell>(cells + (row - first) * rowSize, column);
-    *values++ = std::is_same_v<Cell, int32_t> && cell == nullInt32 ? static_cast<Value>(nullInt) : cell;
+    *values++ = isNull(cell) ? static_cast<Value>(nullInt) : cell;
   }
 }
 
@@ -330,21 +330,25 @@ void LocalFileTable::GetIntCells(std::span<const rownum_t> rows, colnum_t col, i
   const TableColumn& column = GetColumn(col);
   if (column.type == tct_set) return Table::GetIntCells(rows, col, values);
   auto [cells, first] = FindInMemory(rows);
+  const auto hasNoNull = [](auto) { return false; };
   switch (column.integerBytes) {
     case 1:
-      return ReadCells<int8_t>(cells, first, rowSize, rows, column, values);
+      return ReadCells<int8_t>(cells, first, rowSize, rows, column, values, hasNoNull);
     case 2:
-      return ReadCells<int16_t>(cells, first, rowSize, rows, column, values);
+      return ReadCells<int16_t>(cells, first, rowSize, rows, column, values, hasNoNull);
     case 8:
-      return ReadCells<int64_t>(cells, first, rowSize, rows, column, values);
-    default:
-      return ReadCells<int32_t>(cells, first, rowSize, rows, column, values);
+      return ReadCells<int64_t>(cells, first, rowSize, rows, column, values, hasNoNull);
   }
+  if (column.HoldsItems()) {
+    const auto isNoItem = [](int32_t item) { return item == 0 || item == nullInt32; };
+    return ReadCells<int32_t>(cells, first, rowSize, rows, column, values, isNoItem);
+  }
+  ReadCells<int32_t>(cells, first, rowSize, rows, column, values, [](int32_t cell) { return cell == nullInt32; });
 }
 
 void LocalFileTable::GetFloatCells(std::span<const rownum_t> rows, colnum_t col, double* values) {
   auto [cells, first] = FindInMemory(rows);
-  ReadCells<double>(cells, first, rowSize, rows, GetColumn(col), values);
+  ReadCells<double>(cells, first, rowSize, rows, GetColumn(col), values, [](double) { return false; });
 }
 
 void LocalFileTable::SetIntCell(rownum_t row, colnum_t col, int64_t value) {

@@ -28,7 +28,7 @@ class LocalFileTable final : public Table {
   // The table ends with this object.
   void SetDropOnClose(bool drop);
 
-  bool IsLocal() const override { return true; }
+  LocalFileTable* FindFileTable(colnum_t) override { return this; }
 
   int64_t GetIntCell(rownum_t row, colnum_t col) override;
   double GetFloatCell(rownum_t row, colnum_t col) override;

@@ -41,10 +41,6 @@ void SortByValue(std::vector<SortEntry>& entries, std::vector<SortEntry>& room) 
   SortByBytes(entries, room);
 }
 
-void SortNumbers(std::vector<uint64_t>& numbers, std::vector<uint64_t>& room) {
-  SortByBytes(numbers, room);
-}
-
 void SortByUpperHalf(std::vector<uint64_t>& numbers, std::vector<uint64_t>& room) {
   SortByBytes<4>(numbers, room);
 }

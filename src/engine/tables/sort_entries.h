@@ -11,6 +11,5 @@ struct SortEntry {
 
 // Orders the entries by their values. Equal ones keep their order. The other vector is room to work in, for use again.
 void SortByValue(std::vector<SortEntry>& entries, std::vector<SortEntry>& room);
-void SortNumbers(std::vector<uint64_t>& numbers, std::vector<uint64_t>& room);
-// The same by the upper 32 bits alone: those below can say where each number belongs.
+// The same for numbers, by the upper 32 bits alone: those below can say where each number belongs.
 void SortByUpperHalf(std::vector<uint64_t>& numbers, std::vector<uint64_t>& room);

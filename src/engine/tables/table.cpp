@@ -19,6 +19,13 @@ namespace {
                    "]: -1");
 }
 
+// Whose texts the numbers in a column stand for: those of a field, or of the column alone. Empty when it does not say.
+std::string GetOwnerOfTexts(const DatabaseFiles& database, const TableColumn& column) {
+  if (column.type == tct_custom_itemnum) return column.tableName + ":" + column.name;
+  if (column.dbfieldnum == -1) return column.itemsField;
+  return database.GetField(database.GetField(column.dbfieldnum).fieldOfItems).name;
+}
+
 }  // namespace
 
 Table::Table(DatabaseFiles& database, std::string_view name, TableSchema schema)
@@ -38,6 +45,17 @@ colnum_t Table::GetColumnNumber(std::string_view wanted) const {
   };
   const auto found = std::ranges::find_if(columns, isWanted);
   return found == columns.end() ? noColumn : static_cast<colnum_t>(found - columns.begin());
+}
+
+void Table::RequireSameMeaning(const DatabaseFiles& database, const TableColumn& a, const TableColumn& b) {
+  if (!a.HoldsItems() && !b.HoldsItems()) return;
+  const std::string ownerOfA = GetOwnerOfTexts(database, a), ownerOfB = GetOwnerOfTexts(database, b);
+  const auto mayHoldNumbersOfTexts = [](const TableColumn& column) {
+    return column.HoldsItems() || (column.type == tct_int && column.integerBytes == 4);
+  };
+  const bool mayBeSame = ownerOfA == ownerOfB || ownerOfA.empty() || ownerOfB.empty();
+  if (!mayBeSame || !mayHoldNumbersOfTexts(a) || !mayHoldNumbersOfTexts(b))
+    throw Error("$lang_messages.ERROR_KSQL_OTHER_TEXTS", {a.name, b.name});
 }
 
 const TableColumn& Table::RequireColumn(std::string_view wanted) const {

@@ -13,6 +13,7 @@
 class DatabaseFiles;
 class IntegerLists;
 class ItemNums;
+class LocalFileTable;
 class UniqueIndex;
 
 using rownum_t = uint64_t;
@@ -55,8 +56,9 @@ class Table {
   // Brings everything to the files and raises when that fails; the table can only be destroyed afterwards.
   virtual void Close() {}
 
-  virtual bool IsLocal() const { return false; }  // a LocalFileTable
-  virtual bool IsJoin() const { return false; }   // a JoinTable
+  virtual bool IsJoin() const { return false; }  // a JoinTable
+  // The file table in which the column has the same number, and row r is row r here. Null when there is none.
+  virtual LocalFileTable* FindFileTable(colnum_t) { return nullptr; }
   // What messages call a table that refuses changes.
   virtual const char* GetKind() const { return "table"; }
 
@@ -64,8 +66,6 @@ class Table {
   // The database whose items the table refers to.
   DatabaseFiles& GetDatabase() const { return database; }
   rownum_t GetNumRows() const { return numRows; }
-  // For tables that do not know their length: makes the row available. Ask for row 0, 1, 2 ... until there is none.
-  virtual bool RowExists(rownum_t) { return true; }
 
   colnum_t GetNumColumns() const { return static_cast<colnum_t>(columns.size()); }
   TableColumn& GetColumn(colnum_t col) { return columns[col]; }
@@ -75,6 +75,10 @@ class Table {
   // The column that a name stands for: its own, its key or its field, or what follows the colon in the key
   // "table:name". noColumn when it stands for none.
   colnum_t GetColumnNumber(std::string_view wanted) const;
+  // Raises unless equal numbers in the two columns mean the same: both hold numbers, or texts of the same items.
+  // Integers of four bytes may be numbers of texts, as in the tables of hierarchies, unless they belong to another
+  // field.
+  static void RequireSameMeaning(const DatabaseFiles& database, const TableColumn& a, const TableColumn& b);
   // A column without which the table is damaged: raises when it is not there.
   const TableColumn& RequireColumn(std::string_view wanted) const;
   [[noreturn]] void RaiseDamaged() const { RaiseDamaged(name); }
@@ -84,7 +88,7 @@ class Table {
   // For a set the number of its values.
   virtual int64_t GetIntCell(rownum_t row, colnum_t col) = 0;
   virtual double GetFloatCell(rownum_t row, colnum_t col) = 0;
-  // The cells of a column in many rows, which costs much less for each.
+  // The cells of a column in many rows, which costs much less for each. Item 0 is no text, and comes as null.
   virtual void GetIntCells(std::span<const rownum_t> rows, colnum_t col, int64_t* values);
   virtual void GetFloatCells(std::span<const rownum_t> rows, colnum_t col, double* values);
   // The list that holds the values of a set, and where that is. 0 for a set that is empty and has none.

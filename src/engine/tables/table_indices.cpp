@@ -104,6 +104,18 @@ void TableIndices::Drop(const std::string& name) {
   DeleteDirectoryTree(index.directory);
 }
 
+void TableIndices::AddUnique(const std::string& name, std::string_view columnName) {
+  MakeUnique(GetIntegerColumn(columnName));
+  Register(name, columnName, true);
+}
+
+void TableIndices::RequireUniqueValues() {
+  const TableInfo info(table.GetDirectory(), TableInfo::Look);
+  for (const TableInfo::Index& index : info.indices) {
+    if (index.isUnique) MakeUnique(GetIntegerColumn(index.column));
+  }
+}
+
 bool TableIndices::Update(std::string_view columnName) {
   colnum_t col = GetIntegerColumn(columnName);
   std::string name = Find(col, false);
@@ -235,7 +247,7 @@ std::unique_ptr<UniqueIndex> TableIndices::GetUnique(colnum_t col) {
 }
 
 std::unique_ptr<UniqueIndex> TableIndices::MakeUnique(colnum_t col) {
-  return std::make_unique<UniqueIndex>(table.GetRows(), table.GetNumRows(), table.GetRowSize(), table.GetColumn(col));
+  return std::make_unique<UniqueIndex>(table, col);
 }
 
 std::unique_ptr<UniqueIndex> TableIndices::GetStoredUnique(const std::string& name, colnum_t col) {

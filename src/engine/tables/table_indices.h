@@ -20,8 +20,10 @@ class TableIndices {
 
   // For finding the rows that have a value.
   void Add(const std::string& name, std::string_view columnName) { Register(name, columnName, false); }
-  // For finding the one row that has a value.
-  void AddUnique(const std::string& name, std::string_view columnName) { Register(name, columnName, true); }
+  // For finding the one row that has a value. Raises when several have the same.
+  void AddUnique(const std::string& name, std::string_view columnName);
+  // Raises when rows that were added since have values that an index from AddUnique knows.
+  void RequireUniqueValues();
   void Drop(const std::string& name);
   // Makes the index from Add on a column now, so that nobody waits for it later. False when there is none.
   bool Update(std::string_view columnName);

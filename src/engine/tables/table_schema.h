@@ -28,6 +28,8 @@ struct TableColumn {
   std::string tableName, tableAlias;  // as queries call the table from which it comes
 
   bool IsInteger() const { return type != tct_float; }  // read with GetIntCell
+  // Whether it holds texts, as numbers. 0 is none, as null is.
+  bool HoldsItems() const { return type == tct_database_itemnum || type == tct_custom_itemnum; }
   const std::string& GetKey() const { return key.empty() ? name : key; }
 
   // The type as header.cfg and queries name it: int, int8, int16, int32, int64, float, database_itemnum, custom_itemnum

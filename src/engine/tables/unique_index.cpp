@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "base/errors.h"
+#include "engine/tables/local_file_table.h"
 #include "engine/tables/table_cells.h"
 
 namespace {
@@ -14,26 +16,33 @@ struct Key {
 
 }  // namespace
 
-UniqueIndex::UniqueIndex(const char* rows, rownum_t numRows, size_t rowSize, const TableColumn& column)
-    : numRows(numRows) {
+UniqueIndex::UniqueIndex(LocalFileTable& table, colnum_t col) : numRows(table.GetNumRows()) {
+  const TableColumn& column = table.GetColumn(col);
+  const char* rows = table.GetRows();
+  const size_t rowSize = table.GetRowSize();
   auto forEachValue = [&](auto&& use) {
     for (rownum_t row = 0; row < numRows; row++) {
-      int64_t value = ReadIntCell(rows + row * rowSize, column);
-      if (value >= 0) use(static_cast<uint64_t>(value), row);
+      const int64_t value = ReadIntCell(rows + row * rowSize, column);
+      const bool isNull = value == nullInt || (value == 0 && column.HoldsItems());
+      if (!isNull) use(value, row);
     }
   };
-  uint64_t numValues = 0;
-  forEachValue([&](uint64_t value, rownum_t) { numValues = std::max(numValues, value + 1); });
+  uint64_t highest = 0;  // negative values are the highest here
+  forEachValue([&](int64_t value, rownum_t) { highest = std::max(highest, static_cast<uint64_t>(value)); });
 
-  // The few items of a filter are looked up for all rows of a big table.
+  auto take = [&](auto& rowOfItsValue, rownum_t row) {
+    if (rowOfItsValue != 0) throw Error("$lang_messages.ERROR_KSQL_SEVERAL_PARTNERS", {table.GetName(), column.name});
+    rowOfItsValue = static_cast<std::remove_reference_t<decltype(rowOfItsValue)>>(row + 1);
+  };
+  // The few rows of a small table are looked up for all those of a big one.
   constexpr uint64_t fewValues = 1 << 20;
-  if (numRows < INT32_MAX && numValues <= 4 * numRows + fewValues) {
-    dense.resize(numValues);
-    forEachValue([&](uint64_t value, rownum_t row) { dense[value] = static_cast<int32_t>(row + 1); });
+  if (numRows < INT32_MAX && highest < 4 * numRows + fewValues) {
+    dense.resize(highest + 1);
+    forEachValue([&](int64_t value, rownum_t row) { take(dense[value], row); });
     rowOfValue = dense;
   } else {
     sparse = std::make_unique<MultiIntegerHashMap>(2);
-    forEachValue([&](uint64_t value, rownum_t row) { sparse->GetValue(Key(value).halves) = row; });
+    forEachValue([&](int64_t value, rownum_t row) { take(sparse->GetValue(Key(value).halves), row); });
   }
 }
 
@@ -42,5 +51,5 @@ UniqueIndex::UniqueIndex(std::unique_ptr<MappedFile> mapped, rownum_t numRows)
 
 rownum_t UniqueIndex::LookupSparse(int64_t value) const {
   const uint64_t* row = sparse->FindValue(Key(value).halves);
-  return row ? *row : noRow;
+  return row ? *row - 1 : noRow;
 }

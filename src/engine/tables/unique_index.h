@@ -8,15 +8,14 @@
 #include "engine/items/multi_integer_hash_map.h"
 #include "engine/tables/table.h"
 
-// Finds the row of a table that has a value in one column. When several have it, that is the last one; nulls and
-// negative values are not found.
+// Finds the row of a table that has a value in one column. Nulls are not found.
 class UniqueIndex {
  public:
   static constexpr rownum_t noRow = static_cast<rownum_t>(-1);
 
-  // Reads the column.
-  UniqueIndex(const char* rows, rownum_t numRows, size_t rowSize, const TableColumn& column);
-  // Uses a file that holds the row number + 1 of each value, 0 for none, as 32-bit integers.
+  // Reads the column. Raises when several rows have the same value.
+  UniqueIndex(LocalFileTable& table, colnum_t col);
+  // Uses a file that holds the row number + 1 of each value from 0 on, 0 for none, as 32-bit integers.
   UniqueIndex(std::unique_ptr<MappedFile> file, rownum_t numRows);
 
   rownum_t Lookup(int64_t value) const {
@@ -29,7 +28,7 @@ class UniqueIndex {
     return row < numRows ? row : noRow;  // the file may know rows that this table does not have yet
   }
 
-  // What such a file holds; nothing when the values lie too far apart for one.
+  // What such a file holds; nothing when the values lie too far apart for one, or are negative.
   std::span<const int32_t> GetRowOfValue() const { return rowOfValue; }
 
  private:

@@ -3,6 +3,7 @@
 #include <optional>
 
 #include "base/errors.h"
+#include "base/threads.h"
 #include "config/messages.h"
 #include "config/profile.h"
 #include "loading/merging/subprofile_rows.h"
@@ -23,9 +24,16 @@ class Fetching {
     if (!fetched.isNewCopy) marks = ReadMarks(merged, subprofiles);
     if (marks.empty()) return false;
     StartProgressStep(ctx, "fetching_entries", fetched.isNewCopy ? CountEntries() : -1);
+    std::vector<std::unique_ptr<SubprofileRows>> rows;
+    for (size_t i = 0; i < subprofiles.size(); i++) {
+      rows.push_back(std::make_unique<SubprofileRows>(ctx, subprofiles[i], marks[i]));
+    }
+    // Those that do not answer are waited for together.
+    if (rows.size() > 1) RunSideBySide(rows.size(), [&](size_t i) { rows[i]->LookForServer(); });
     for (size_t i = 0; i < subprofiles.size(); i++) {
       MergedEntries entries(merged);
-      if (!Fetch(i, entries)) return false;
+      if (!Fetch(i, *rows[i], entries)) return false;
+      rows[i].reset();  // with its connections
     }
     SetMarks(merged, subprofiles, marks);
     return true;
@@ -38,9 +46,8 @@ class Fetching {
     return count;
   }
 
-  bool Fetch(size_t number, MergedEntries& entries) {
+  bool Fetch(size_t number, SubprofileRows& rows, MergedEntries& entries) {
     SubprofileMark& mark = marks[number];
-    SubprofileRows rows(ctx, subprofiles[number], mark);
     for (bool isLast = false; !isLast;) {
       StopIfCancelled();
       SubprofileRows::Piece piece;

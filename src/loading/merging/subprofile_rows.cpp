@@ -159,7 +159,19 @@ std::string SubprofileRows::Answer(Request& request, const LineSink& take) {
   return PrintQuery(FindSubprofile(ctx, subprofile), request.statement, take);
 }
 
+void SubprofileRows::LookForServer() {
+  if (subprofile.IsHere()) return;
+  try {
+    Request request{.statement = GetStatement(0, 1)};
+    Start(request);
+    Receive(request, [](std::string_view) {});
+  } catch (const Error&) {
+    silence = std::current_exception();
+  }
+}
+
 SubprofileRows::Piece SubprofileRows::ReadPiece(MergedEntries& entries) {
+  if (silence) std::rethrow_exception(silence);
   do {
     Ask();
   } while (!subprofile.IsHere() && underWay.size() < (hasMany ? mostRequests : 1));

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <deque>
+#include <exception>
 #include <memory>
 #include <string>
 
@@ -15,6 +16,9 @@ class SubprofileRows {
   // The rows behind the first ones, which are known.
   SubprofileRows(RunContext& ctx, const Subprofile& subprofile, const SubprofileMark& known);
 
+  // Finds out whether its server answers; otherwise Read fails at once. Any number of threads may do this, each for
+  // another subprofile.
+  void LookForServer();
   // How many it has at present, with those that are known.
   uint64_t CountRows();
 
@@ -57,6 +61,7 @@ class SubprofileRows {
   std::string secret;
   uint64_t nextRow;  // to ask for
   uint64_t rowsAtOnce;
-  bool hasMany = false;  // so that it pays to ask for the next ones before these are here
+  std::exception_ptr silence;  // why there is no answer
+  bool hasMany = false;        // so that it pays to ask for the next ones before these are here
   std::deque<Request> underWay;
 };

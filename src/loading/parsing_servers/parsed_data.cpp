@@ -239,14 +239,13 @@ EntryBlock ParsedDataReader::Read(std::string_view data) {
   EntryBlock block;
   block.plan = plan;
   block.newItems.resize(plan->texts.size());
-  const bool beginsAnew =
-      isFirst || std::ranges::any_of(fields, [](const Field& field) { return field.known.IsFull(); });
+  beginsAnew = beginsAnew || std::ranges::any_of(fields, [](const Field& field) { return field.known.IsFull(); });
   block.beginAnew.assign(plan->texts.size(), beginsAnew);
-  isFirst = false;
   for (Field& field : fields) {
     if (beginsAnew) field.known.Clear();
     field.items.clear();
   }
+  beginsAnew = false;
 
   while (!data.starts_with(endOfSections)) ReadItems(data, block);
   TakeLine(data);

@@ -77,6 +77,8 @@ class ParsedDataReader {
 
   // Raises when the text is anything else. Then the reader is of no more use.
   EntryBlock Read(std::string_view data);
+  // The last block is lost: those that follow do not refer to its items.
+  void BeginAnew() { beginsAnew = true; }
 
  private:
   struct Field {
@@ -92,5 +94,5 @@ class ParsedDataReader {
   ItemForm form;
   std::vector<Field> fields;
   std::shared_ptr<EntryPlan> plan;  // each field for itself
-  bool isFirst = true;
+  bool beginsAnew = true;
 };

@@ -72,6 +72,7 @@ RemoteParser::RemoteParser(const ParsingPlace& server, const FeederSettings& set
 }
 
 RemoteParser::~RemoteParser() {
+  if (isAtWork) return;  // it would take the words for lines of the log
   // The answer is of no interest.
   socket.whenIdle = nullptr;
   socket.timeoutSeconds = 1;
@@ -108,9 +109,14 @@ bool RemoteParser::ParseWholeFile(LogBlock& block) {
   return true;
 }
 
-// The server remembers what the headers say.
 void RemoteParser::Parse(LogBlock& block) {
-  if (block.isWholeFile && ParseWholeFile(block)) return;
+  isAtWork = true;
+  if (!block.isWholeFile || !ParseWholeFile(block)) ParseText(block);
+  isAtWork = false;
+}
+
+// The server remembers what the headers say.
+void RemoteParser::ParseText(LogBlock& block) {
   const std::string headers = file == block.file ? "" : block.file->headers;
   file = block.file;
   SendLine(socket, "LOG " + std::to_string(headers.size() + block.size) + " " +

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <functional>
 #include <optional>
 #include <string>
@@ -20,6 +21,8 @@ struct FeederSettings {
   std::string secret;
   std::string version;
   unsigned secondsOfSilence;  // after which a server that is at work counts as lost
+  // After which nobody waits for a server any longer, lost or not: a small part of these.
+  std::chrono::milliseconds GetPatience() const { return std::chrono::milliseconds(2 * secondsOfSilence); }
 };
 
 // How a profile parses logs, with the options that were given for the run: nothing else of it, and no passwords.
@@ -34,9 +37,12 @@ class RemoteParser : public BlockParser {
   ~RemoteParser() override;
 
   void Parse(LogBlock& block) override;
+  // What it made of the last block is not used.
+  void ForgetLastBlock() { reader.BeginAnew(); }
 
  private:
   void Introduce(const FeederSettings& settings);
+  void ParseText(LogBlock& block);
   // False when the server has no such file, or another one.
   bool ParseWholeFile(LogBlock& block);
   // No entries are taken of a file that the server has read itself, unless it had so many lines.
@@ -46,4 +52,5 @@ class RemoteParser : public BlockParser {
   ParsedDataReader reader;
   std::shared_ptr<const ParsedFile> file;  // of the last block
   std::vector<char> data;                  // its memory is used again
+  bool isAtWork = false;                   // the server, with a block
 };

@@ -44,19 +44,31 @@ std::vector<DateForm> GetDateForms(bool isNamed) {
   const std::string date =
       "([A-Z][a-z]+,? +)?([12][0-9][0-9][0-9][-/.][0-9A-Za-z]+[-/.][0-9]+|"
       "[0-9]+[-/.][0-9A-Za-z]+[-/.][12][0-9][0-9][0-9]|[0-9]+/[0-9]+/[0-9][0-9]|"
+      "[0-3][0-9][.][01][0-9][.][0-9][0-9]|[0-3][0-9]-[0-3][0-9]-[0-9][0-9]|"
       "[0-9]+[- ][A-Z][a-z]+[- ][0-9]+|[A-Z][a-z]+ [0-9]+,? [12][0-9][0-9][0-9])";
   const std::string withoutYear = "(Jan|Feb|Mar|Apr|May|Jun|Jul|Aug|Sep|Oct|Nov|Dec) +[0-9]+";
   const std::string packed = "[12][0-9][0-9][0-9](0[1-9]|1[0-2])(0[1-9]|[12][0-9]|3[01])";
   const DateForm full = {
-      CompileRegexp("^(" + date + "|" + withoutYear + "|[0-9]+[-/][0-9]+|" + packed + ")[T, :@]+[0-9]+:[0-9]+"), true,
-      "auto"};
+      CompileRegexp("^[[]?(" + date + "|" + withoutYear + "|[0-9]+[-/][0-9]+|" + packed + ")[T, :@]+[0-9]+:[0-9]+"),
+      true, "auto"};
   const DateForm day = {CompileRegexp("^(" + date + "|" + withoutYear + ")$"), false, "auto"};
   // Seconds or milliseconds since 1970, from 2008 on: shorter numbers may count anything.
   const DateForm epoch = {CompileRegexp("^1[2-9][0-9]{8}([0-9]{3}|[.][0-9]+)?$"), true, "seconds_since_jan1_1970"};
+  const DateForm packedTime = {CompileRegexp("^" + packed + "([01][0-9]|2[0-3])[0-5][0-9]([0-5][0-9])?$"), true,
+                               "yyyymmddhhmmss"};
   const DateForm packedDay = {CompileRegexp("^" + packed + "$"), false, "auto"};
   // Where nothing but the number speaks for it, another column with a date is the better one.
-  if (!isNamed) return {full, day, epoch, packedDay};
-  return {full, epoch, day, packedDay};
+  if (!isNamed) return {full, day, epoch, packedTime, packedDay};
+  return {full, epoch, day, packedTime, packedDay};
+}
+
+// Entries are of the time of logs. Birthdays reach further back: their column is one of texts.
+bool HoldsOldDates(const ColumnValues& column) {
+  constexpr ptrdiff_t fewest = 20;  // one in so many
+  const Regexp old =
+      CompileRegexp("^([^:]*[^0-9:])?1([0-8][0-9]|9[0-6])[0-9]([^0-9]|$)|^[0-9]+[-/.][0-9]+[-/.](3[2-9]|[4-6][0-9])$");
+  return fewest * std::ranges::count_if(column.values, [&](const std::string& v) { return old.Matches(v); }) >
+         std::ssize(column.values);
 }
 
 const ColumnValues* FindColumn(const std::vector<ColumnValues>& columns, const Regexp& expression, bool isNamed) {
@@ -73,7 +85,8 @@ struct DateColumn {
 };
 
 // Of several, one whose name says so comes first.
-DateColumn FindDates(const std::vector<ColumnValues>& columns) {
+DateColumn FindDates(std::vector<ColumnValues> columns) {
+  std::erase_if(columns, HoldsOldDates);
   for (const bool isNamed : {true, false}) {
     for (const DateForm& form : GetDateForms(isNamed)) {
       if (const ColumnValues* column = FindColumn(columns, form.expression, isNamed)) return {column->field, form};

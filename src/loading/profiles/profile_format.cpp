@@ -119,7 +119,10 @@ void ReadColumns(FormatFields& fields, LogSample& sample) {
   ConfigNode* profile = fields.profile;
   const bool isCsv = OptionText(profile, "log.miscellaneous.log_data_type") == "csv";
   if (isCsv) {
-    for (LogSample::File& file : sample.files) JoinQuotedLines(file.lines);
+    for (LogSample::File& file : sample.files) {
+      if (file.lines.size() > 1 && NamesSeparator(file.lines[0])) file.lines.erase(file.lines.begin());
+      JoinQuotedLines(file.lines);
+    }
   }
   const std::vector<std::string> lines = GetLinesOfLastHeader(sample, isCsv);
   if (isCsv) {

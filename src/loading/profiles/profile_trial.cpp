@@ -49,9 +49,12 @@ ProfileTrial TryProfile(Profile& profile, const LogSample& sample) {
   for (const LogSample::File& file : sample.files) {
     run.BeginLogFile(file.pathname);
     run.SetLatestTime(file.latestTime);
-    for (const std::string& line : file.lines) {
+    for (size_t i = 0; i < file.lines.size(); i++) {
+      const std::string& line = file.lines[i];
       run.HandleLine(line);
       const LineCounts counts = run.TakeCounts();
+      const bool gaveNothing = counts.accepted + counts.collected == 0;
+      if (gaveNothing && i > 0 && CountsOn(file.lines[i - 1], line)) continue;
       trial.counts += counts;
       for (Failure& failure : failures) {
         if (failure.line.empty() && counts.*failure.count > 0) failure.line = line;

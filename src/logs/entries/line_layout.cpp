@@ -122,7 +122,9 @@ void LineLayout::LoadColumns(const LogFieldSet& set, const LogFormatOptions& opt
   userColumn = hasUserColumn ? set.GetField(numbers.dateTime).GetIndex() - 1 : -1;
   const size_t request = static_cast<size_t>(userColumn) + 2;
   requestFollowsDate = hasUserColumn && request < columns.size() && !columns[request].words.empty();
-  beginsWithClient = userColumn == 3;  // behind the name that the client gives itself
+  // Then comes the name that the client gives itself, which nobody wants, and the user.
+  const auto isWanted = [&](size_t column) { return columns[column].field != -1 || !columns[column].words.empty(); };
+  beginsWithClient = userColumn == 3 && columns[1].field != -1 && columns[1].field == numbers.host && !isWanted(2);
   virtualHost = set.FindField("virtual_host");
   if (virtualHost != -1 && set.GetField(virtualHost).HasColumn()) virtualHost = -1;
   if (virtualHost != -1) fields[virtualHost].inLine = true;

@@ -211,7 +211,7 @@ static inline void StoreText(LogEntry& entry, int field, std::string_view text) 
 
 void LineParser::ParseColumns(LogEntry& entry) {
   const LineLayout& layout = *entry.layout;
-  if (layout.userColumn != -1 && !IsCommonLogFormat(entry.line, layout.requestFollowsDate)) return Reject(entry);
+  if (layout.beginsWithClient && !IsCommonLogFormat(entry.line, layout.requestFollowsDate)) return Reject(entry);
   ColumnCutter cutter(layout, entry.line, entry.texts);
   if (layout.beginsWithClient) StoreText(entry, layout.virtualHost, cutter.SkipToClient());
   bool tracing = IsDebugOn(Debug::Parsing);

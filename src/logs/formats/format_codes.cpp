@@ -274,8 +274,7 @@ string_view AddBracedCode(Conversion& conversion, string_view format) {
     auto form =
         std::find_if(std::begin(timeForms), std::end(timeForms), [&](const TimeForm& f) { return f.text == name; });
     if (form == std::end(timeForms)) {
-      throw PlainError("Korvane does not support the %{}t option in your log format string (" + name +
-                       ").  Please contact Korvane support to request support for this format.");
+      throw Error("$lang_messages.ERROR_TIME_IN_LOG_FORMAT_STRING", {name});
     }
     conversion.AddCode(form->code, next);
   } else {

@@ -93,9 +93,11 @@ std::vector<DetectedFormat> FindFormats(RunContext& ctx, const LogSample& sample
   std::vector<DetectedFormat*> found;
   for (size_t file = 0; file < sample.files.size(); file++) {
     const LogSample::File& tested = sample.files[file];
+    size_t lineCount = 0;
     for (size_t i = 0; i < tested.lines.size(); i++) {
+      if (i == 0 || !CountsOn(tested.lines[i - 1], tested.lines[i])) lineCount++;
       for (FormatRule& rule : rules) {
-        if (i >= rule.lineCount || !Recognises(ctx, rule, tested.pathname, tested.lines[i])) continue;
+        if (lineCount > rule.lineCount || !Recognises(ctx, rule, tested.pathname, tested.lines[i])) continue;
         DetectedFormat& format = rule.format;
         if (format.files.empty()) found.push_back(&format);
         if (format.files.empty() || format.files.back() != file) format.files.push_back(file);

@@ -209,7 +209,7 @@ class HeaderLine {
       // The one of the profile may be anything, and lines such as "#Fields:" leave none; tables of other origin show
       // theirs by its number.
       if (separator.empty()) separator = ",";
-      for (string_view other : {",", ";", "\t"}) {
+      for (string_view other : {",", ";", "\t", "|"}) {
         if (CountSeparators(line, other) > CountSeparators(line, separator)) separator = other;
       }
       SetNodeBool(format, "treat_brackets_as_quotes", false);
@@ -449,6 +449,11 @@ const char* FindFormatLineKind(string_view line, bool isFirstOfCsv) {
       break;
   }
   return nullptr;
+}
+
+bool NamesSeparator(string_view line) {
+  constexpr string_view prefix = "sep=";
+  return line.starts_with(prefix) && line.size() == prefix.size() + 1;
 }
 
 void DeriveFormatFromFieldsLine(FormatFields& fields, string_view line, const char* kindName, bool hasDate) {

@@ -8,6 +8,8 @@ class FormatFields;
 
 // The kind of a line, or null when it is no such header. The first line of a CSV log always is one.
 const char* FindFormatLineKind(std::string_view line, bool isFirstOfCsv);
+// Spreadsheets may write "sep=;" in front of the names of the columns.
+bool NamesSeparator(std::string_view line);
 // Turns a header line into the log fields and format options of a profile. Kinds: "W3C", "WebSTAR",
 // "Netscape", "FW1NG", "FW1", "CSV", "CSV GENERIC". With `hasDate`, a line of its own has told the date of the lines.
 void DeriveFormatFromFieldsLine(FormatFields& fields, std::string_view line, const char* kind, bool hasDate);

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/errors.h"
+#include "base/sstring.h"
 #include "config/config_node.h"
 #include "config/installation.h"
 #include "logs/sources/dated_log_reader.h"
@@ -40,9 +41,14 @@ std::string ReadBeginning(DatedLogReader& reader, LogSource& source, size_t line
 
 std::vector<std::string> SplitLines(std::string_view data, size_t lineCount) {
   std::vector<std::string> lines;
-  while (!data.empty() && lines.size() < lineCount) {
+  while (!data.empty()) {
     size_t end = std::min(data.find_first_of("\r\n"), data.size());
-    lines.emplace_back(data.substr(0, end));
+    const std::string_view line = data.substr(0, end);
+    if (lines.empty() || !CountsOn(lines.back(), line)) {
+      if (lineCount == 0) break;
+      lineCount--;
+    }
+    lines.emplace_back(line);
     if (data.substr(end).starts_with("\r\n")) end++;
     data.remove_prefix(std::min(end + 1, data.size()));
   }
@@ -50,6 +56,28 @@ std::vector<std::string> SplitLines(std::string_view data, size_t lineCount) {
 }
 
 }  // namespace
+
+bool CountsOn(std::string_view lineBefore, std::string_view line) {
+  const auto takeNumber = [](std::string_view& text) {
+    uint64_t number = 0;
+    for (; !text.empty() && IsDigit(text[0]); text.remove_prefix(1)) number = number * 10 + (text[0] - '0');
+    return number;
+  };
+  bool rises = false;
+  bool isBehindBlank = false;  // parts of dates and times rise by themselves
+  while (!lineBefore.empty() && !line.empty()) {
+    if (IsDigit(lineBefore[0]) && IsDigit(line[0])) {
+      const uint64_t before = takeNumber(lineBefore);
+      rises = (takeNumber(line) == before + 1 && isBehindBlank) || rises;
+      continue;
+    }
+    if (lineBefore[0] != line[0]) return false;
+    isBehindBlank = line[0] == ' ';
+    lineBefore.remove_prefix(1);
+    line.remove_prefix(1);
+  }
+  return rises && lineBefore.empty() && line.empty();
+}
 
 LogSample ReadLogSample(ConfigNode* sources, size_t lineCount) {
   RunContext& ctx = sources->GetContext();

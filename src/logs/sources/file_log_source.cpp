@@ -107,7 +107,8 @@ bool FileLogSource::IsBeingWritten(bool endsInLine) const {
 
 int64_t FileLogSource::GetLatestTime() const {
   constexpr int64_t nanoseconds = 1'000'000'000;
-  return GetModificationTime() / nanoseconds;
+  const int64_t timeOfText = file ? file->GetTimeOfText() : 0;
+  return timeOfText > 0 ? timeOfText : GetModificationTime() / nanoseconds;
 }
 
 double FileLogSource::GetTotalSize() const {

@@ -37,6 +37,8 @@ class LogFile {
   virtual uint64_t GetPosition() const = 0;
   // Whether its text is stored compressed: nobody writes on in such a file.
   virtual bool IsPacked() const { return false; }
+  // When the text was written last, in seconds since 1970, where the file knows it better than its folder does; else 0.
+  virtual int64_t GetTimeOfText() const { return 0; }
   // The descriptor of a file that can be read in any order; else -1.
   virtual int GetDescriptor() const { return -1; }
 

@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <climits>
 #include <cstdio>
+#include <ctime>
 
 #include "base/sstring.h"
 #include "logs/sources/log_file.h"
@@ -27,6 +28,20 @@ bool HasTime(std::string_view text) {
 bool IsOneLine(std::string_view begun, std::string_view rest) {
   if (begun.empty() || rest.empty() || rest.starts_with('#')) return false;
   return !(HasTime(begun) && HasTime(rest)) && HasTime(std::string(begun).append(rest));
+}
+
+// Archives have local times, and 1980 where nobody knew it.
+int64_t GetTime(const tm_unz& date) {
+  constexpr int unknown = 1980, firstYear = 1900;
+  tm local{};
+  local.tm_year = static_cast<int>(date.tm_year) - firstYear;
+  local.tm_mon = static_cast<int>(date.tm_mon);
+  local.tm_mday = static_cast<int>(date.tm_mday);
+  local.tm_hour = static_cast<int>(date.tm_hour);
+  local.tm_min = static_cast<int>(date.tm_min);
+  local.tm_sec = static_cast<int>(date.tm_sec);
+  local.tm_isdst = -1;
+  return static_cast<int>(date.tm_year) <= unknown ? 0 : mktime(&local);
 }
 
 // Each file in the archive is a log file of its own, unless it goes on within the last line of the one before: then
@@ -62,6 +77,7 @@ class ZipArchive : public LogFile {
 
   bool IsPacked() const override { return true; }
   uint64_t GetPosition() const override { return position; }
+  int64_t GetTimeOfText() const override { return timeOfMember; }
 
  protected:
   size_t ReadData(char* buffer, size_t size) override {
@@ -114,6 +130,7 @@ class ZipArchive : public LogFile {
     constexpr unsigned long encrypted = 1;
     unz_file_info64 info{};
     unzGetCurrentFileInfo64(archive, &info, nullptr, 0, nullptr, 0, nullptr, 0);
+    timeOfMember = GetTime(info.tmu_date);
     if (info.flag & encrypted) {
       EndEarly("it is encrypted");
     } else if (unzOpenCurrentFile(archive) != UNZ_OK) {
@@ -169,6 +186,7 @@ class ZipArchive : public LogFile {
   bool memberOpen = false;
   std::string lastLine;  // that has no end yet
   uint64_t position = 0;
+  int64_t timeOfMember = 0;  // seconds since 1970
 };
 
 }  // namespace

@@ -139,9 +139,13 @@ void MySQLConnection::Connect() {
   if (!isConnected) {
     throw ConnectionLost("$lang_messages.ERROR_SQL_NO_CONNECTION", {server.GetName(), mysql_error(connection)});
   }
-  // Firewalls forget connections that are silent for minutes, as some are while a log is read.
-  const int secondsOfSilence = 60;
-  setsockopt(mysql_get_socket(connection), IPPROTO_TCP, TCP_KEEPIDLE, &secondsOfSilence, sizeof secondsOfSilence);
+  // Firewalls forget connections that are silent for minutes, as some are while a log is read. When the other machine
+  // is gone without a word, its system confirms nothing any more.
+  const int secondsOfSilence = 60, secondsBetween = 10, longestSilenceOfSystem = 30'000;  // milliseconds
+  const int socket = mysql_get_socket(connection);
+  setsockopt(socket, IPPROTO_TCP, TCP_KEEPIDLE, &secondsOfSilence, sizeof secondsOfSilence);
+  setsockopt(socket, IPPROTO_TCP, TCP_KEEPINTVL, &secondsBetween, sizeof secondsBetween);
+  setsockopt(socket, IPPROTO_TCP, TCP_USER_TIMEOUT, &longestSilenceOfSystem, sizeof longestSilenceOfSystem);
 }
 
 void MySQLConnection::SetOptions(const SignIn& signIn) {
