@@ -58,8 +58,19 @@ void SendActionCompletedEmail(RunContext& ctx) {
 
 namespace {
 
+// The profile names the mail server, too. Afterwards there is none: the list of profiles may be read anew.
+class MailForProfile {
+ public:
+  MailForProfile(RunContext& ctx, ConfigNode* profile) : ctx(ctx) { SetCurrentProfile(ctx, profile); }
+  ~MailForProfile() { SetCurrentProfile(ctx, nullptr); }
+  MailForProfile(const MailForProfile&) = delete;
+
+ private:
+  RunContext& ctx;
+};
+
 struct Addressee {
-  ConfigNode* profile;               // one that names the address: it may name the mail server, too
+  ConfigNode* profile;               // one that names the address
   std::set<std::string> profiles{};  // all that do
 };
 
@@ -110,7 +121,7 @@ void SendResultsTo(RunContext& ctx, const std::string& address, const Addressee&
     label = GetMessageText(ctx, "$lang_admin.action_emails.several_profiles", {std::to_string(count)});
     result = text;
   }
-  SetCurrentProfile(ctx, addressee.profile);
+  const MailForProfile current(ctx, addressee.profile);
   SendResult(ctx, address, wanted == "failed", action, label, result);
 }
 
@@ -169,7 +180,7 @@ void SendJobFailedEmails(RunContext& ctx, ConfigNode* job, const std::vector<Fai
   for (const auto& [address, addressee] : addressees) {
     const std::string text = DescribeFailures(ctx, addressee, failed, addressees.size() == 1);
     if (text.empty()) continue;
-    SetCurrentProfile(ctx, addressee.profile);
+    const MailForProfile current(ctx, addressee.profile);
     MailContent mail;
     mail.recipients = address;
     mail.subject = GetMessageText(ctx, "$lang_admin.action_emails.failed_job_subject", {name});
