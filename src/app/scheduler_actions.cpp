@@ -73,7 +73,7 @@ void JobRun::Lock() {
 }
 
 void JobRun::RunNoted(const std::function<void()>& run) {
-  const NoForcedEnd untilOutcomeIsNoted;
+  const NoForcedEnd untilOutcomeIsNoted(NoForcedEnd::Endless);
   // Ctrl-C does not reach the commands of a job. So it does what Cancel does.
   std::signal(SIGINT, [](int) { taskRequests.cancel = true; });
   Attempt([&] { DeleteFileRetry(GetStepFile()); });

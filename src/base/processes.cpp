@@ -145,7 +145,8 @@ long SpawnBackgroundProcess(const sstring& program, std::vector<sstring> argumen
   LogToMessagesFile(message);
   DebugLine(Debug::Files, message);
   pid_t pid;
-  if (int error = Spawn(program, arguments, pid, {.ownSession = independent, .isSilent = isSilent}))
+  const SpawnOptions options = {.ownSession = independent, .isSilent = isSilent || outputSwitches.carriesAnswer};
+  if (int error = Spawn(program, arguments, pid, options))
     throw PlainError("Error spawning background process: " + program + ": " + SystemErrorText(error));
   RememberBackgroundProcess(pid);
   return pid;

@@ -14,7 +14,8 @@
 inline void (*completeOwnArguments)(std::vector<std::string>& arguments, bool independent) = nullptr;
 
 // Starts a program and returns its process id without waiting. An error when it cannot be started. An independent
-// process ends neither with the master process nor with the terminal. What a silent one prints is thrown away.
+// process ends neither with the master process nor with the terminal. What a silent one prints is thrown away, as it is
+// where the standard output carries an answer.
 long SpawnBackgroundProcess(const sstring& program, std::vector<sstring> arguments, bool independent = false,
                             bool isSilent = false);
 // Runs a program to its end and returns its wait status; that of exit code 127 when it cannot be started. When

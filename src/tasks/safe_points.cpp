@@ -3,8 +3,11 @@
 #include <unistd.h>
 
 #include <chrono>
+#include <csignal>
 #include <cstdio>
+#include <fstream>
 #include <mutex>
+#include <string>
 
 #include "base/errors.h"
 #include "base/files.h"
@@ -16,10 +19,20 @@ TaskRequests taskRequests;
 
 namespace {
 
-constexpr std::chrono::seconds timeForSafePoint(6);
+using Clock = std::chrono::steady_clock;
+constexpr std::chrono::seconds timeForSafePoint(6), timeToFinish(60);
 
-std::mutex endMutex;  // whoever holds it can rely on the process neither ending by force nor beginning to write
-std::atomic<int> unfinishedWork = 0;
+// Whoever holds it can rely on the process neither ending by force nor beginning to write.
+std::mutex endMutex;
+int unfinishedWork = 0;  // how many live
+int endlessWork = 0;     // ... of those that have endless patience
+bool holdsBackSignal = false;
+
+void ChooseSignalHandler() {
+  if (holdsBackSignal)
+    signal(
+        SIGTERM, unfinishedWork == 0 ? SIG_DFL : [](int) {});
+}
 
 // As long as the request is there, pages show that the task is being cancelled.
 void RemoveRequest(long taskId) {
@@ -35,18 +48,30 @@ void RemoveRequest(long taskId) {
 
 }  // namespace
 
-NoForcedEnd::NoForcedEnd() {
+NoForcedEnd::NoForcedEnd(Patience patience) : patience(patience) {
   std::lock_guard guard(endMutex);
-  unfinishedWork++;
+  if (patience == Endless) endlessWork++;
+  if (unfinishedWork++ == 0) ChooseSignalHandler();
 }
 
 NoForcedEnd::~NoForcedEnd() {
   std::lock_guard guard(endMutex);
-  unfinishedWork--;
+  if (patience == Endless) endlessWork--;
+  if (--unfinishedWork == 0) ChooseSignalHandler();
 }
 
-bool IsWorkUnfinished() {
-  return unfinishedWork != 0;
+void HoldBackEndSignal() {
+  std::lock_guard guard(endMutex);
+  holdsBackSignal = true;
+  ChooseSignalHandler();
+}
+
+bool IsEndSignalHeldBack(long process) {
+  std::ifstream status("/proc/" + std::to_string(process) + "/status");
+  for (std::string word; status >> word;) {
+    if (uint64_t caught; word == "SigCgt:" && status >> std::hex >> caught) return caught >> (SIGTERM - 1) & 1;
+  }
+  return false;
 }
 
 void EndProcessSoon() {
@@ -61,15 +86,14 @@ void EndCancelledTask() {
 }
 
 void LookForTaskRequests(long taskId) {
-  using std::chrono::steady_clock;
-  static std::atomic<steady_clock::time_point> cancelledAt;
   if (!taskRequests.cancel && taskId && FileExists(GetTaskFilePath(taskId, TaskFile::Cancel))) {
-    cancelledAt = steady_clock::now();  // before the request: other threads look at both
     taskRequests.cancel = true;
   }
-  if (taskRequests.cancel && steady_clock::now() - cancelledAt.load() > timeForSafePoint) {
+  if (taskRequests.cancel) {
     std::lock_guard guard(endMutex);
-    if (unfinishedWork == 0) {
+    static const Clock::time_point firstSeen = Clock::now();
+    const auto waited = Clock::now() - firstSeen;
+    if (unfinishedWork == 0 ? waited > timeForSafePoint : endlessWork == 0 && waited > timeToFinish) {
       RemoveRequest(taskId);
       constexpr std::string_view message = "#### The task was cancelled before it was done.\n";
       (void)!write(STDERR_FILENO, message.data(), message.size());

@@ -30,18 +30,27 @@ inline void StopIfCancelled() {
 // Looks whether somebody has asked. The progress thread does it several times a second; whoever waits without one must.
 void LookForTaskRequests(long taskId);
 
-// A cancelled task that reaches no safe point within some seconds is ended by force, but never while one of
-// these lives: keep one as long as something on disk must not be left half done.
+// A cancelled task that reaches no safe point within some seconds is ended by force, but not while one of these lives:
+// keep one as long as work would be lost, or files be left for others to clear away. After a minute the task ends all
+// the same: it may wait for a network folder that never answers.
 class NoForcedEnd {
  public:
-  NoForcedEnd();
+  enum Patience { AMinute, Endless };
+
+  explicit NoForcedEnd(Patience patience = AMinute);
   ~NoForcedEnd();
   NoForcedEnd(const NoForcedEnd&) = delete;
   NoForcedEnd& operator=(const NoForcedEnd&) = delete;
+
+ private:
+  const Patience patience;
 };
 
-// Whether one of these lives. Also for signal handlers.
-bool IsWorkUnfinished();
+// From now on SIGTERM means nothing to this process while a NoForcedEnd lives. Otherwise the system ends it at once,
+// also when it waits for a network folder: no signal that is caught would wake it then.
+void HoldBackEndSignal();
+// Whether such a process does so now.
+bool IsEndSignalHeldBack(long process);
 
 // Ends the process with status 0, unless a NoForcedEnd lives: then the task is asked to end at its next safe point.
 void EndProcessSoon();

@@ -5,6 +5,7 @@
 #include <ctime>
 
 #include "base/growing_logs.h"
+#include "base/terminal_text.h"
 #include "config/installation.h"
 
 // A stranger may send much more.
@@ -12,12 +13,14 @@ static std::string Cut(std::string_view text) {
   return std::string(text.substr(0, 2'000));
 }
 
-// A text between quotes that cannot end them, nor the line.
+// A text between quotes that cannot end them, nor the line, nor command the terminal of whoever looks at the log.
 static std::string Quote(std::string_view text) {
   std::string quoted = "\"";
+  char last = 0;
   for (const char c : text.empty() ? "-" : text) {
     if (c == '"' || c == '\\') quoted += '\\';
-    if (static_cast<unsigned char>(c) >= ' ') quoted += c;
+    if (!IsControl(static_cast<unsigned char>(last), static_cast<unsigned char>(c))) quoted += c;
+    last = c;
   }
   return quoted + '"';
 }

@@ -1,5 +1,6 @@
 #include "web/cgi.h"
 
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -40,10 +41,18 @@ void ReadHeaders(HttpRequest& request) {
   }
 }
 
-std::string ReadBody(uint64_t longest) {
-  std::string body(std::min<uint64_t>(strtoull(Variable("CONTENT_LENGTH").c_str(), nullptr, 10), longest), '\0');
+uint64_t GetBodyLength() {
+  return strtoull(Variable("CONTENT_LENGTH").c_str(), nullptr, 10);
+}
+
+std::string ReadBody() {
+  std::string body(GetBodyLength(), '\0');
   body.resize(fread(body.data(), 1, body.size(), stdin));
   return body;
+}
+
+bool IsBodyTooLong(RunContext& ctx) {
+  return GetBodyLength() > GetLongestForm(ctx);
 }
 
 // "/?dp=report" for a page; for a file, which the query asks for, "/style.css".
@@ -60,7 +69,7 @@ PageRequest ReadRequest(RunContext& ctx) {
   request.http.target = GetTarget();
   request.http.isHttp11 = Variable("SERVER_PROTOCOL") != "HTTP/1.0";
   ReadHeaders(request.http);
-  if (request.http.method == "POST") request.http.body = ReadBody(GetLongestForm(ctx));
+  if (request.http.method == "POST" && !IsBodyTooLong(ctx)) request.http.body = ReadBody();
   request.port = atoi(Variable("SERVER_PORT").c_str());
   const std::string https = Variable("HTTPS");
   request.isSecure = !https.empty() && https != "off";
@@ -77,6 +86,7 @@ HttpAnswer AnswerFile(RunContext& ctx, const HttpRequest& request) {
 }
 
 HttpAnswer AnswerCgi(RunContext& ctx, const PageRequest& request) {
+  if (IsBodyTooLong(ctx)) return MakePlainPage(413, "Content Too Large", "The form is larger than this server takes.");
   if (request.http.Path() != "/") return AnswerFile(ctx, request.http);
   LimitMemory(GetOwnMemory() + strangersMemory);
   SlowSignInGuard guard(GetNetwork(request.clientAddress));
@@ -96,7 +106,12 @@ void AnswerCgiRequest(RunContext& ctx) {
   if (!IsSetUp(ctx)) GetSetupCode();  // nobody prints it: it stands in its file
   const PageRequest request = ReadRequest(ctx);
   const HttpAnswer answer = AnswerCgi(ctx, request);
-  std::string output = "Status: " + GetStatusText(answer.status) + "\r\n" + answer.headers + "\r\n";
+  struct stat info = {};
+  const bool isFile = fstat(answer.file.Get(), &info) == 0;
+  const uint64_t length = isFile ? static_cast<uint64_t>(info.st_size) : answer.body.size();
+  std::string output = "Status: " + GetStatusText(answer.status) + "\r\n" + answer.headers;
+  if (answer.status != 304) output += "Content-Length: " + std::to_string(length) + "\r\n";
+  output += "\r\n";
   const bool wantsBody = request.http.method != "HEAD";
   if (wantsBody) output += answer.body;
   fwrite(output.data(), 1, output.size(), stdout);

@@ -83,9 +83,9 @@ int ParseRequestHead(std::string_view head, HttpRequest& request) {
 
 int GetBodyLength(const HttpRequest& request, uint64_t& length) {
   length = 0;
-  if (!request.Header("transfer-encoding").empty()) return 501;
   bool isKnown = false;
   for (const auto& [name, value] : request.headers) {
+    if (name == "transfer-encoding") return 501;  // whatever it says: a proxy may have understood it
     if (name != "content-length") continue;
     uint64_t number = 0;
     const auto [end, error] = std::from_chars(value.data(), value.data() + value.size(), number);

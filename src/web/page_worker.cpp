@@ -18,11 +18,6 @@
 
 namespace {
 
-// The server gives this page up. What is being written must not be left half done: then the page goes on.
-void EndUnlessWriting(int) {
-  if (!IsWorkUnfinished()) _exit(0);
-}
-
 // What this process starts must not get hold of the channel.
 int TakeStandardInput() {
   const int descriptor = fcntl(STDIN_FILENO, F_DUPFD_CLOEXEC, STDERR_FILENO + 1);
@@ -71,7 +66,7 @@ class ServerGuard : public SignInGuard {
 
 void RunPageWorker() {
   signal(SIGINT, [](int) {});  // Ctrl-C reaches all processes of the terminal; the server says when it is time
-  signal(SIGTERM, EndUnlessWriting);
+  HoldBackEndSignal();         // the server gives a page up; what is being written is finished
   prctl(PR_SET_PDEATHSIG, SIGTERM);
   outputSwitches.isOfPage = true;
 

@@ -12,6 +12,7 @@
 #include "base/errors.h"
 #include "base/processes.h"
 #include "base/system_facts.h"
+#include "tasks/safe_points.h"
 #include "web/client_address.h"
 #include "web/cookies.h"
 
@@ -21,9 +22,8 @@ namespace {
 
 constexpr size_t longestQueue = 1'000;
 constexpr int pagesOfOneWorker = 100;
-constexpr auto longestRest = 5min;
-constexpr auto restWhenMemoryIsShort = 10s;
 constexpr auto timeToEnd = 1s;
+constexpr size_t mostHanging = 100;       // of processes that wait for a folder and cannot even be ended
 constexpr auto timeForPageInstead = 60s;  // it is short, but the machine may be busy
 constexpr auto longestWriting = 1h;
 constexpr auto longestPause = 30s;
@@ -266,24 +266,30 @@ void PageWorkers::CheckTime(Clock::time_point now) {
   std::erase_if(ended, [](pid_t pid) { return waitpid(pid, nullptr, WNOHANG) != 0; });
   std::vector<Worker*> all;
   for (const auto& [pid, worker] : workers) all.push_back(worker.get());
-  for (Worker* worker : all) CheckWorker(*worker, now);
+  const auto longestRest = IsMemoryShort() ? 10s : 5min;
+  for (Worker* worker : all) {
+    const bool isResting = !worker->job && worker->pagesMade > 0;
+    if (isResting && now - worker->lastAnswer > longestRest) {
+      Dismiss(*worker);
+    } else if (worker->job) {
+      CheckJob(*worker, now);
+    }
+  }
   StartMissingWorkers(now);
 }
 
-bool PageWorkers::HasRestedTooLong(const Worker& worker, Clock::time_point now) const {
-  const auto rest = now - worker.lastAnswer;
-  return worker.pagesMade > 0 && (rest > longestRest || (rest > restWhenMemoryIsShort && IsMemoryShort()));
-}
-
-void PageWorkers::CheckWorker(Worker& worker, Clock::time_point now) {
-  if (!worker.job) {
-    if (HasRestedTooLong(worker, now)) Dismiss(worker);
-  } else if (worker.askedToEnd == Clock::time_point()) {
+void PageWorkers::CheckJob(Worker& worker, Clock::time_point now) {
+  if (worker.askedToEnd == Clock::time_point()) {
     if (now - worker.jobStart < (worker.job->request.pageInstead.empty() ? timeForPage : timeForPageInstead)) return;
     kill(worker.pid, SIGTERM);
     worker.askedToEnd = now;
     worker.isUsedUp = true;  // if it ends its page all the same, it may end itself at any moment
-  } else if (now - worker.askedToEnd > timeToEnd && worker.job->client) {
+  } else if (now - worker.askedToEnd < timeToEnd) {
+    return;
+  } else if (!IsEndSignalHeldBack(worker.pid) && ended.size() < mostHanging) {
+    kill(worker.pid, SIGTERM);  // again, in case that it was writing before
+    HandleEnd(worker);          // it ends when the folder that it waits for answers
+  } else if (worker.job->client) {
     // It is writing something that the next request would have to begin again: let it finish, and show that to whoever
     // waits.
     Job job = *worker.job;

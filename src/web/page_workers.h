@@ -64,8 +64,7 @@ class PageWorkers {
   void Dismiss(Worker& worker);
   bool MaySignIn(const std::string& asker) const;
   void AnswerPasswordQuestion(Worker& worker, const std::string& username, bool isKnown);
-  void CheckWorker(Worker& worker, Clock::time_point now);
-  bool HasRestedTooLong(const Worker& worker, Clock::time_point now) const;
+  void CheckJob(Worker& worker, Clock::time_point now);
   void AssignJobs();
   Worker* FindFreeWorker();
   bool HasHisShare(const std::string& asker) const;

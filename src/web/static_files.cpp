@@ -11,6 +11,7 @@
 #include "base/digests.h"
 #include "base/errors.h"
 #include "base/growing_logs.h"
+#include "base/terminal_text.h"
 #include "config/config_node.h"
 #include "config/node_access.h"
 #include "web/client_address.h"
@@ -133,11 +134,10 @@ HttpAnswer StaticFiles::Answer(const HttpRequest& request) {
 // Control characters stay as they were encoded: line ends would begin another line, and others command the terminal of
 // whoever looks at the log.
 static std::string DecodeTag(std::string_view text) {
-  constexpr unsigned char beforeFurtherOnes = 0xC2;  // in UTF-8
   std::string decoded;
   unsigned char last = 0;
   for (const unsigned char c : UnescapeQuotes(text)) {
-    if (c < ' ' || c == 127 || (last == beforeFurtherOnes && c < 0xA0)) {
+    if (IsControl(last, c)) {
       char digits[4];
       decoded.append(digits, snprintf(digits, sizeof digits, "%%%02X", c));
     } else {

@@ -572,6 +572,29 @@ TEST_F(BuildFromPageTest, SurvivesADoubleClickAndTheEndOfTheServer) {
   WaitForOutcome("done");
 }
 
+// What the task prints is no part of the answer, and the answer does not wait for its end.
+TEST_F(BuildFromPageTest, GoesOnWhenAnotherServerHasItsAnswer) {
+  WriteFile("preferences.cfga", "preferences = { security = { trusted_hosts = \"127.0.0.1\" } }");
+  WriteFile("system.cfg", "system = { setup_done = true }");
+  std::filesystem::create_symlink(program, directory + "korvane");
+  WriteFile("server", "#!/bin/sh\n" + directory + "korvane | cat\n");
+  std::filesystem::permissions(logAnalysisInfo + "server", std::filesystem::perms::owner_all);
+  program = logAnalysisInfo + "server";
+  const auto ask = [&](const std::string& method, const std::string& query, const std::string& form) {
+    return Run({},
+               {"GATEWAY_INTERFACE=CGI/1.1", "REQUEST_METHOD=" + method, "QUERY_STRING=" + query,
+                "CONTENT_LENGTH=" + std::to_string(form.size()), "REMOTE_ADDR=127.0.0.1", "HTTP_HOST=localhost"},
+               form)
+        .output;
+  };
+  const std::string page = ask("GET", "dp=index&p=web", "");
+  const size_t key = page.find("name=\"k\" value=\"") + 16;
+  const std::string answer = ask("POST", "dp=progress", "update=web&k=" + page.substr(key, page.find('"', key) - key));
+  EXPECT_THAT(answer, AllOf(testing::StartsWith("Status: 303 "), HasSubstr("&task="), testing::EndsWith("\r\n\r\n")));
+  WriteFile("pipe", "::1 - - [01/Mar/2024:04:05:06 +0100] \"GET /a HTTP/1.1\" 200 17 \"-\" \"x\"\n");
+  WaitForOutcome("done");
+}
+
 // A web site that the trusted person visits may lead his browser here, under a name of its own.
 TEST_F(WebServerTest, TrustsHostsOnlyUnderItsOwnNameAndWithoutAProxy) {
   WriteFile("preferences.cfga", "preferences = { security = { trusted_hosts = \"10. 127.0.0.1\" } }");
@@ -751,6 +774,23 @@ TEST_F(WebServerTest, GivesUpPagesThatTakeTooLong) {
   const HttpResponse response = Browser(server.port).Get("/?dp=hang&d=2026");
   EXPECT_EQ(response.status, 503);
   EXPECT_THAT(response.body, AllOf(HasSubstr("takes too long"), HasSubstr("d=last7")));
+}
+
+// A process that is stopped, like one that waits for a folder of a machine that is away, does not even end when it is
+// asked to.
+TEST_F(WebServerTest, HasNewProcessesForThoseThatHang) {
+  WriteFile("preferences.cfga",
+            "preferences = { miscellaneous = { ipc_timeout = 1 } security = { trusted_hosts = \"127.0.0.1\" } "
+            "server = { maximum_number_of_threads = 1 } }");
+  WriteFile("system.cfg", "system = { setup_done = true }");
+  WriteFile("templates/hang.cfv",
+            "{= volatile.stop = ''; volatile.stop.0 = '-c'; volatile.stop.1 = 'kill -STOP $PPID'; "
+            "exec('/bin/sh', 'volatile.stop', true) =}");
+  RunningServer server(logAnalysisInfo);
+  const pid_t hanging = server.Processes("page_worker").at(0);
+  EXPECT_THAT(Browser(server.port).Get("/?dp=hang").body, HasSubstr("takes too long"));
+  EXPECT_EQ(Browser(server.port).Get("/").status, 200);
+  kill(hanging, SIGKILL);
 }
 
 TEST_F(WebServerTest, WhatKeepsItFromStartingIsSaidInOneLine) {

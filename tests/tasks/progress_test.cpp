@@ -204,4 +204,19 @@ TEST_F(Reporting, ATaskThatLosesItsMasterFinishesWhatItWrites) {
   EXPECT_EQ(WEXITSTATUS(WaitForProcess(task)), 7);
 }
 
+TEST_F(Reporting, TheEndSignalWaitsForWhatIsBeingWritten) {
+  const pid_t task = StartProcess([&] {
+    HoldBackEndSignal();
+    {
+      const NoForcedEnd writing;
+      raise(SIGTERM);
+      if (!IsEndSignalHeldBack(getpid())) return 1;
+    }
+    if (IsEndSignalHeldBack(getpid())) return 2;
+    raise(SIGTERM);
+    return 3;
+  });
+  EXPECT_EQ(WaitForProcess(task), SIGTERM);
+}
+
 }  // namespace

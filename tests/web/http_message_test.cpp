@@ -31,6 +31,7 @@ TEST(RequestHead, IsRefusedWhenItIsNotSound) {
       {"POST / HTTP/1.1\nHost: x\nContent-Length: 99999999999999999999\n", "refused: 400"},
       {"POST / HTTP/1.1\nHost: x\nContent-Length: 1\nContent-Length: 2\n", "refused: 400"},
       {"POST / HTTP/1.1\nHost: x\nTransfer-Encoding: chunked\n", "refused: 501"},
+      {"POST / HTTP/1.1\nHost: x\nTransfer-Encoding:\nTransfer-Encoding: chunked\n", "refused: 501"},
       {"GET /" + std::string(8'000, 'x') + " HTTP/1.1\nHost: x\n", "refused: 414"},
   };
   for (const auto& [head, result] : cases) EXPECT_EQ(Read(head), result) << head.substr(0, 100);
