@@ -262,7 +262,8 @@ TEST_F(ReportPagesTest, TypedFiltersBecomeWhatIsMeant) {
 
 // Pages show letters that the log has escaped.
 TEST_F(ReportPagesTest, TypedFiltersFindPartsOfNamesAndLetters) {
-  WriteFile("doors.log", Line("10.0.0.1", "01/Mar/2024:10:00:00", "/t%C3%BCr"));
+  WriteFile("doors.log",
+            Line("10.0.0.1", "01/Mar/2024:10:00:00", "/t%C3%BCr") + Line("10.0.0.1", "01/Mar/2024:10:00:00", "/"));
   Output({"-a", "new_profile", "-name", "doors", "-log", logAnalysisInfo + "doors.log"});
   Output({"-p", "doors", "-a", "build_database", "-v", "0"});
   for (auto [typed, settled] : {
@@ -270,6 +271,7 @@ TEST_F(ReportPagesTest, TypedFiltersFindPartsOfNamesAndLetters) {
            std::pair{"page~is~%C3%BC", "page~like~%2A%25C3%25BC%2A"},
            std::pair{"page~islike~*%C3%BCr", "page~like~%2A%25C3%25BCr"},
            std::pair{"page~isnot~r", "page~notlike~%2Ar%2A"},
+           std::pair{"page~is~/+(default+page)", "page~in~/%7Bdefault%7D"},
            std::pair{"date_time~is~99/Mar/2024", "date_time~in~99/Mar/2024"},
        }) {
     const std::string address = "/?dp=report&p=doors&f=";
