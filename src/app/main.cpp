@@ -1,4 +1,6 @@
+#include <fcntl.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <cstdlib>
@@ -13,6 +15,7 @@
 #include "app/start_running.h"
 #include "app/update/file_exchange.h"
 #include "base/debug_output.h"
+#include "base/descriptor.h"
 #include "base/directories.h"
 #include "base/errors.h"
 #include "base/file_lock.h"
@@ -136,6 +139,8 @@ static void mainCore(RunContext& ctx, const ProcessArguments& arguments) {
   }
 
   if (hasOneArgument && arguments.words[1] == "-scheduler") {
+    // The jobs inherit this: cron mails whatever they print. Their errors are enough.
+    dup2(Descriptor(open("/dev/null", O_WRONLY | O_CLOEXEC)).Get(), STDOUT_FILENO);
     const std::string broken = RunScheduler(ctx, time(nullptr));
     if (!broken.empty()) throw PlainError(broken);
   } else if (arguments.pageWorker) {

@@ -347,14 +347,16 @@ KSQLCondition KSQLParser::ReadCondition() {
   KSQLCondition list{.type = KSQLConditionType::Or};
   do list.parts.push_back(ReadAlternative());
   while (Take("or"));
-  return list.parts.size() == 1 ? KSQLCondition(std::move(list.parts[0])) : list;
+  if (list.parts.size() == 1) return std::move(list.parts[0]);
+  return list;
 }
 
 KSQLCondition KSQLParser::ReadAlternative() {
   KSQLCondition list{.type = KSQLConditionType::And};
   do list.parts.push_back(ReadConditionPart());
   while (Take("and"));
-  return list.parts.size() == 1 ? KSQLCondition(std::move(list.parts[0])) : list;
+  if (list.parts.size() == 1) return std::move(list.parts[0]);
+  return list;
 }
 
 KSQLCondition KSQLParser::ReadConditionPart() {

@@ -104,11 +104,11 @@ void LogDataReader::LookAhead(const std::function<size_t(std::string_view)>& loo
     if (!ReadAhead()) return;
     again = look(std::string_view(ahead).substr(start));
   }
-  if (isReadTwice && again != isEnough && LookBehind(ahead.substr(ahead.size() - again), look)) ReadAgainFrom(position);
+  if (isReadTwice && again != isEnough && LookFurther(ahead.substr(ahead.size() - again), look)) ReadAgainFrom(position);
 }
 
 // Shows the text behind what is ahead, and this in front of it. False where there is none.
-bool LogDataReader::LookBehind(std::string shown, const std::function<size_t(std::string_view)>& look) {
+bool LogDataReader::LookFurther(std::string shown, const std::function<size_t(std::string_view)>& look) {
   for (bool hasText = false;; hasText = true) {
     StopIfCancelled();
     const size_t again = shown.size();

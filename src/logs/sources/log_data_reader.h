@@ -49,7 +49,7 @@ class LogDataReader {
 
  private:
   void NoteFinishedFile(const sstring& nextState);
-  bool LookBehind(std::string shown, const std::function<size_t(std::string_view)>& look);
+  bool LookFurther(std::string shown, const std::function<size_t(std::string_view)>& look);
   void ReadAgainFrom(uint64_t place);
   void SkipSeenData();
   bool SkipKnownText(const SeenDataRecord& record);

@@ -17,7 +17,7 @@ void SortByAge(std::vector<ListedFile>& files);
 bool MayBePartsOfOneLog(std::string_view path, std::string_view other);
 
 // The pattern for all parts of the log to which a file belongs, also those to come, and for no other file of its
-// folder. Where wildcards cannot tell them apart, the name is a regular expression, from "^" to "$". The path itself
+// folder; nor of others, unless folders are named by dates. Where wildcards cannot tell them apart, the name is a regular expression, from "^" to "$". The path itself
 // where it is no log that goes on.
 std::string FindPatternOfLog(const std::string& path);
 
