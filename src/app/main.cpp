@@ -63,11 +63,12 @@ static void OpenDebugFile(RunContext& ctx) {
   ctx.debugStream = std::move(file);
 }
 
-// Whether another version has taken this one's place since the process began.
+// Whether another version has taken this one's place since the process began. The link is what valgrind shows as the
+// system does: the file behind it would be valgrind's own.
 static bool IsProgramReplaced() {
-  std::error_code isGone;
-  const bool isSame = std::filesystem::equivalent("/proc/self/exe", GetExecutablePathname().c_str(), isGone);
-  return !isSame && !isGone;
+  std::error_code ignored;
+  const std::string program = std::filesystem::read_symlink("/proc/self/exe", ignored);
+  return program.ends_with(" (deleted)") && FileExists(GetExecutablePathname());
 }
 
 // Waits while an update changes the program and its files, and undoes one that was interrupted. The process then starts

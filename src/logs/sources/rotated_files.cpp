@@ -140,6 +140,10 @@ bool MayBePartsOfOneLog(std::string_view path, std::string_view other) {
   return !Contains(other, '/') || ReadName(path).log == ReadName(other).log;
 }
 
+std::string FindNameOfLog(std::string_view path) {
+  return ReadName(path).log;
+}
+
 std::string FindPatternOfLog(const std::string& path) {
   const std::string folder = path.substr(0, path.rfind('/') + 1);
   const std::string folders = FindPatternOfFolder(folder);
