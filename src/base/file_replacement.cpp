@@ -102,7 +102,7 @@ FileReplacement::FileReplacement(const sstring& typedPath, unsigned mode, Links 
   const bool exists = lstat(path.c_str(), &old) == 0 && !S_ISLNK(old.st_mode);
   if (exists && S_ISDIR(old.st_mode)) throw Error("$lang_messages.ERROR_FILE_IS_DIRECTORY", {typedPath});
   const bool isStandardStream = typedPath.starts_with("/dev/std");  // which may have been redirected to a file
-  const bool isTakenOver = exists && !IsPlanted(old, path);
+  const bool isTakenOver = exists && (links == Links::Follow || !IsPlanted(old, path));
   if (isStandardStream || (isTakenOver && !S_ISREG(old.st_mode))) {
     stream = fopen(typedPath.c_str(), "ae");
   } else {

@@ -187,6 +187,11 @@ TEST_F(SeenDataTest, GoesOnWhereTheKnownTextIsNow) {
     Append("a.log", "last\n");
     EXPECT_THAT(Update(), ElementsAre("last\n")) << name;
   }
+
+  const std::string last = directory.Read("a.log");
+  directory.Write("a.log.1", last.substr(last.find('\n', last.size() / 2) + 1) + more);
+  directory.Write("a.log", "first\n");
+  EXPECT_THAT(Update(), ElementsAre(more, "first\n")) << "cut, and then rotated";
 }
 
 // A server writes, its log is rotated and compressed, and updates run at any moment; some are killed.

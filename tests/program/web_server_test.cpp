@@ -186,6 +186,13 @@ TEST_F(RolesTest, OnlyAdministratorsLearnWhyAnUpdateHasFailed) {
   EXPECT_THAT(administrator.Get("/").body, HasSubstr("no /srv/shop.log"));
 }
 
+TEST_F(RolesTest, PagesTellOfLogsWithManyOddLines) {
+  WriteFile("Databases/shop/outcome.cfg",
+            "outcome = { state = \"done\" ended = 1 text = \"50 odd lines\" lacks_lines = true }");
+  EXPECT_THAT(administrator.Get("/").body, HasSubstr("could not be read <small>50 odd lines"));
+  EXPECT_THAT(administrator.Get("/?dp=tasks").body, HasSubstr("<td class=\"bad\">50 odd lines"));
+}
+
 TEST_F(RolesTest, FormsOfOthersChangeNothing) {
   const std::string newUser = "username=evil&password1=x&password2=x&role=role_1";
   EXPECT_EQ(administrator.Post("/?dp=users&user=", newUser, false).status, 403) << "sent by another site";

@@ -87,7 +87,10 @@ std::unique_ptr<LogFile> FileLogSource::OpenText(std::string& reason) {
   SeenData& seen = ctx.State<LogSourceState>().seenData;
   const bool isKnown = mode == ReadMode::New && seen.HasFinishedFileOf(current.modified);
   if (!fileState.empty()) seen.AddFinished(fileState);
-  if (!isKnown) reason = GetMessageText(ctx, "$lang_messages.MSG_ARCHIVE_NOT_SUPPORTED", {kind});
+  if (!isKnown) {
+    const std::string why = GetMessageText(ctx, "$lang_messages.MSG_ARCHIVE_NOT_SUPPORTED", {kind});
+    ReportMissingLogData(ctx, "$lang_messages.MSG_LOG_FILE_SKIPPED", {current.path, why}, false);
+  }
   return nullptr;
 }
 

@@ -97,7 +97,7 @@ void SeenData::Load(Profile& profile) {
     if (record.bytesChecksummed < beginningSize) record.places.back().end = record.bytesChecksummed;
     if (record.bytesChecksummed == 0) continue;
     numRecords = std::max(numRecords, record.number + 1);
-    records.emplace(ignored.IsValid() ? "" : OptionText(node, "start_checksum"), std::move(record));
+    AddRecord(ignored.IsValid() ? "" : sstring(OptionText(node, "start_checksum")), std::move(record));
   }
   for (ConfigNode* node : GetInfoGroup(profile, "finished_files")->Subnodes()) finishedBefore.insert(node->GetName());
   for (ConfigNode* node : GetInfoGroup(profile, "last_rows")->Subnodes())
@@ -139,11 +139,15 @@ bool SeenData::HasFinishedFileOf(int64_t modified) const {
 }
 
 const SeenDataRecord* SeenData::FindNewestRecordOf(std::string_view name) const {
-  const SeenDataRecord* newest = nullptr;
-  for (const auto& [key, record] : records) {
-    if (record.logFilename == name && (!newest || record.number > newest->number)) newest = &record;
-  }
-  return newest;
+  const auto found = newestOfNames.find(name);
+  return found == newestOfNames.end() ? nullptr : found->second;
+}
+
+const SeenDataRecord* SeenData::AddRecord(const sstring& key, SeenDataRecord record) {
+  const SeenDataRecord* added = &records.emplace(key, std::move(record))->second;
+  const SeenDataRecord*& newest = newestOfNames[added->logFilename];
+  if (!newest || newest->number <= added->number) newest = added;
+  return added;
 }
 
 void SeenData::GoOnWith(const SeenDataRecord& record, uint64_t position) {
@@ -172,6 +176,7 @@ void SeenData::RemoveCurrentRecord() {
     const auto [first, last] = records.equal_range(key);
     const auto found = std::find_if(first, last, [&](const auto& known) { return &known.second == current; });
     if (found == last) continue;
+    if (FindNewestRecordOf(current->logFilename) == current) newestOfNames.erase(current->logFilename);
     records.erase(found);
     break;
   }
@@ -191,7 +196,7 @@ void SeenData::UpdateSeenDataRecord() {
   record.hasGrown = hasGrown;
   if (current && (ignored.IsValid() || !MayStandForOthers(*current))) RemoveCurrentRecord();
   const std::string_view known = std::string_view(beginning).substr(0, record.bytesChecksummed);
-  current = &records.emplace(GetKey(known), std::move(record))->second;
+  current = AddRecord(GetKey(known), std::move(record));
 }
 
 void SeenData::Save(Profile& profile) {

@@ -68,6 +68,7 @@ class SeenData {
   using Records = std::multimap<sstring, SeenDataRecord>;
 
   void Load(Profile& profile);
+  const SeenDataRecord* AddRecord(const sstring& key, SeenDataRecord record);
   void RemoveCurrentRecord();
   sstring GetKey(std::string_view beginning) const;
   sstring ComputeChecksum(std::string_view text) const;
@@ -76,6 +77,7 @@ class SeenData {
   ReadMode mode = ReadMode::All;
   Regexp ignored;  // finds what may differ between two copies of the same data, such as the time in a header line
   Records records;
+  std::map<sstring, const SeenDataRecord*, std::less<>> newestOfNames;
   uint64_t numRecords = 0;  // that there ever were
   std::set<sstring> finishedBefore, finished;
   sstring pathname;                         // of the current file
