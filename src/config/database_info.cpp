@@ -42,6 +42,12 @@ bool TakeSubnodes(ConfigNode* target, ConfigNode* source) {
   return changes;
 }
 
+// Adds a name to a list for people, unless it is there.
+void AddName(std::string& names, std::string_view name) {
+  if (Contains(", " + names + ", ", ", " + std::string(name) + ", ")) return;
+  names.append(names.empty() ? "" : ", ").append(name);
+}
+
 // Notes the names of the subnodes that are not stored, or not with the same text of these parts. Leaves the names as
 // they are when nothing differs: the stored ones may have taken their places before.
 void NoteNewSubnodes(ConfigNode* current, ConfigNode* stored, std::initializer_list<const char*> parts,
@@ -57,21 +63,18 @@ void NoteNewSubnodes(ConfigNode* current, ConfigNode* stored, std::initializer_l
   names.clear();
   for (ConfigNode* subnode : current->Subnodes()) {
     ConfigNode* old = stored->FindSubnode(subnode->GetName());
-    if (!old || getText(old) != getText(subnode)) names.append(names.empty() ? "" : ", ").append(subnode->GetName());
+    if (!old || getText(old) != getText(subnode)) AddName(names, subnode->GetName());
   }
 }
 
 // Notes the fields that are derived from others in the profile, and were read from the log when the data was stored.
 void NoteDerivedFields(ConfigNode* current, ConfigNode* snapshot, std::string& names) {
-  const auto isDerived = [](ConfigNode* profile, std::string_view logField) {
-    ConfigNode* field = GetOrCreate(profile, logFields)->FindSubnode(logField);
-    return !field || field->HasSubnode("derived_from_1");
-  };
-  for (ConfigNode* field : GetOrCreate(snapshot, databaseFields)->Subnodes()) {
-    const std::string_view name = field->GetName(), logField = OptionText(field, "log_field");
-    const bool isKnown = Contains(", " + names + ", ", ", " + std::string(name) + ", ");
-    if (isKnown || isDerived(snapshot, logField) || !isDerived(current, logField)) continue;
-    names.append(names.empty() ? "" : ", ").append(name);
+  ConfigNode *now = GetOrCreate(current, logFields), *then = GetOrCreate(snapshot, logFields);
+  for (ConfigNode* field : GetOrCreate(current, databaseFields)->Subnodes()) {
+    const std::string_view name = OptionText(field, "log_field", field->GetName());
+    ConfigNode *logField = now->FindSubnode(name), *stored = then->FindSubnode(name);
+    const bool isDerived = logField && logField->HasSubnode("derived_from_1");
+    if (isDerived && stored && !stored->HasSubnode("derived_from_1")) AddName(names, field->GetName());
   }
 }
 
