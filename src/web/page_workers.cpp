@@ -266,12 +266,13 @@ void PageWorkers::CheckTime(Clock::time_point now) {
   std::erase_if(ended, [](pid_t pid) { return waitpid(pid, nullptr, WNOHANG) != 0; });
   std::vector<Worker*> all;
   for (const auto& [pid, worker] : workers) all.push_back(worker.get());
+  const auto longestRest = IsMemoryShort() ? 10s : 5min;
   for (Worker* worker : all) {
-    const auto rest = worker->pagesMade > 0 ? now - worker->lastAnswer : 0s;
-    if (worker->job) {
-      CheckJob(*worker, now);
-    } else if (rest > 5min || (rest > 10s && IsMemoryShort())) {
+    const bool isResting = !worker->job && worker->pagesMade > 0;
+    if (isResting && now - worker->lastAnswer > longestRest) {
       Dismiss(*worker);
+    } else if (worker->job) {
+      CheckJob(*worker, now);
     }
   }
   StartMissingWorkers(now);
