@@ -224,7 +224,8 @@ TEST_F(MailTest, AStepForSeveralProfilesSendsOneMailToEachAddress) {
   std::string profile = ReadFile("profiles/carl.cfg");
   WriteFile("profiles/carl.cfg", profile.replace(profile.find("web.log"), 7, "gone.log"));
   WriteFile("schedule.cfg", R"(schedule = { job = { actions = { 0 = { type = update_database profile = "*" }
-    1 = { type = run_command command = "echo anna1 >&2; exit 3" } } } })");
+    1 = { type = update_database profile = "dora" }
+    2 = { type = run_command command = "echo anna1 >&2; exit 3" } } } })");
   const auto readMails = [&] {
     static int last = 0;
     std::map<std::string, std::string> mails;
