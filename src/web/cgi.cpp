@@ -77,7 +77,7 @@ PageRequest ReadRequest(RunContext& ctx) {
   return request;
 }
 
-HttpAnswer AnswerFile(RunContext& ctx, const HttpRequest& request) {
+HttpAnswer AnswerWithFile(RunContext& ctx, const HttpRequest& request) {
   StaticFiles files(GetLogAnalysisInfoDirectory() + "WebServerRoot/", StaticFiles::ReadTypes(ctx));
   HttpAnswer answer = files.Answer(request);
   const std::string path = UrlDecode(request.Path());
@@ -87,7 +87,7 @@ HttpAnswer AnswerFile(RunContext& ctx, const HttpRequest& request) {
 
 HttpAnswer AnswerCgi(RunContext& ctx, const PageRequest& request) {
   if (IsBodyTooLong(ctx)) return MakePlainPage(413, "Content Too Large", "The form is larger than this server takes.");
-  if (request.http.Path() != "/") return AnswerFile(ctx, request.http);
+  if (request.http.Path() != "/") return AnswerWithFile(ctx, request.http);
   LimitMemory(GetOwnMemory() + strangersMemory);
   SlowSignInGuard guard(GetNetwork(request.clientAddress));
   return AnswerPageRequest(request, guard);
