@@ -10,7 +10,7 @@ namespace {
 
 constexpr rownum_t numRows = 5'000'000;
 
-// A main table like that of a web site, and the table of a filter with every tenth page.
+// A main table like that of a web site, and one with every tenth page.
 struct Database : TableContext {
   Database() {
     auto hits = NewTable("main_table", {{"loadorder", "int64"},
@@ -69,7 +69,8 @@ SCAN(one_part, "main_table where bytes > 25000");
 SCAN(two_parts, "main_table where bytes > 25000 and page != 1");
 SCAN(two_parts_or, "main_table where bytes > 25000 or server = 3");
 SCAN(float_and_not, "main_table where time_taken > 2.5 and not (server = 1)");
-SCAN(left_join, "main_table x left join pages p on x.page = p.itemnum where not (p.itemnum is null) and x.bytes > 1000");
+SCAN(left_join,
+     "main_table x left join pages p on x.page = p.itemnum where not (p.itemnum is null) and x.bytes > 1000");
 SCAN(inner_join, "main_table x inner join pages p on x.page = p.itemnum where x.bytes > 1000");
 SCAN(join_of_all_rows, "main_table x left join main_table s on s.loadorder = x.loadorder where s.bytes > 25000");
 
@@ -97,9 +98,8 @@ void ReadQuery(benchmark::State& run) {
   RunContext ctx(state);
   for (auto _ : run)
     KSQLQuery(
-        "select rows_0_812x.row_itemnum as page, sum(x.hits) as hits from xref3 x left join rows_0_812x on "
-        "rows_0_812x.bottomlevel_itemnum = x.page where not (rows_0_812x.bottomlevel_itemnum IS NULL) and "
-        "x.server = 1 group by rows_0_812x.row_itemnum");
+        "select p.superitem as folder, sum(x.hits) as hits from main_table x left join pagesubitem p on p.subitem = "
+        "x.page where p.subitem is not null and (x.server = 1 or x.bytes > 1000) group by p.superitem order by hits");
 }
 BENCHMARK(ReadQuery);
 

@@ -1,4 +1,6 @@
+#include <fcntl.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <cstdlib>
@@ -13,6 +15,7 @@
 #include "app/start_running.h"
 #include "app/update/file_exchange.h"
 #include "base/debug_output.h"
+#include "base/descriptor.h"
 #include "base/directories.h"
 #include "base/errors.h"
 #include "base/file_lock.h"
@@ -60,11 +63,12 @@ static void OpenDebugFile(RunContext& ctx) {
   ctx.debugStream = std::move(file);
 }
 
-// Whether another version has taken this one's place since the process began.
+// Whether another version has taken this one's place since the process began. The link is what valgrind shows as the
+// system does: the file behind it would be valgrind's own.
 static bool IsProgramReplaced() {
-  std::error_code isGone;
-  const bool isSame = std::filesystem::equivalent("/proc/self/exe", GetExecutablePathname().c_str(), isGone);
-  return !isSame && !isGone;
+  std::error_code ignored;
+  const std::string program = std::filesystem::read_symlink("/proc/self/exe", ignored);
+  return program.ends_with(" (deleted)") && FileExists(GetExecutablePathname());
 }
 
 // Waits while an update changes the program and its files, and undoes one that was interrupted. The process then starts
@@ -136,6 +140,8 @@ static void mainCore(RunContext& ctx, const ProcessArguments& arguments) {
   }
 
   if (hasOneArgument && arguments.words[1] == "-scheduler") {
+    // The jobs inherit this: cron mails whatever they print. Their errors are enough.
+    dup2(Descriptor(open("/dev/null", O_WRONLY | O_CLOEXEC)).Get(), STDOUT_FILENO);
     const std::string broken = RunScheduler(ctx, time(nullptr));
     if (!broken.empty()) throw PlainError(broken);
   } else if (arguments.pageWorker) {

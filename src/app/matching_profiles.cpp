@@ -25,13 +25,9 @@
 namespace {
 
 // Each tells itself why it has failed. Returns for which profiles that has happened.
-std::string RunForEach(RunContext& ctx, const std::vector<sstring>& profiles, std::vector<sstring> arguments,
+std::string RunForEach(RunContext& ctx, const std::vector<sstring>& profiles, const std::vector<sstring>& arguments,
                        size_t position) {
   std::string failed;
-  const std::string mails(OptionText(ctx.processState.volatileNode, "waiting_mails"));
-  if (!mails.empty() && profiles.size() > 1) {
-    arguments.insert(arguments.end(), {"-volatile.waiting_mails", mails, "-volatile.is_one_of_several", "true"});
-  }
   for (const sstring& profile : profiles) {
     std::vector<sstring> forProfile = arguments;
     forProfile[position] = profile;
@@ -43,6 +39,11 @@ std::string RunForEach(RunContext& ctx, const std::vector<sstring>& profiles, st
     if (status != 0) failed += (failed.empty() ? "" : ", ") + std::string(profile);
   }
   return failed;
+}
+
+// Whoever is named on the command line stands in no profile: each run tells him itself.
+bool NamesAddress(const std::vector<sstring>& arguments) {
+  return std::ranges::any_of(arguments, [](const sstring& word) { return word.ends_with("actions_email_address"); });
 }
 
 }  // namespace
@@ -59,13 +60,18 @@ void RunForMatchingProfiles(RunContext& ctx, const std::vector<sstring>& argumen
 
   EnableThreads();
   WaitingMails mails(ctx, pausesOfTasks);
+  std::vector<sstring> complete = arguments;
+  const std::string place(OptionText(ctx.processState.volatileNode, "waiting_mails"));
+  if (!place.empty()) complete.insert(complete.end(), {"-volatile.waiting_mails", place});
+  const bool isToldTogether = !place.empty() && profiles.size() > 1 && !NamesAddress(arguments);
+  if (isToldTogether) complete.insert(complete.end(), {"-volatile.is_one_of_several", "true"});
   const SeveralRuns runs = {profiles, "command_line", time(nullptr)};
   std::vector<FailedStep> failed;
-  if (const std::string names = RunForEach(ctx, profiles, arguments, position); !names.empty()) {
+  if (const std::string names = RunForEach(ctx, profiles, complete, position); !names.empty()) {
     failed.push_back({"", GetMessageText(ctx, "$lang_messages.ERROR_PROFILES_FAILED", {names})});
   }
   for (const char* outcome : {"done", "failed"}) {
-    std::ranges::move(SendResultEmails(ctx, runs, outcome), std::back_inserter(failed));
+    if (isToldTogether) std::ranges::move(SendResultEmails(ctx, runs, outcome), std::back_inserter(failed));
   }
   std::ranges::move(mails.Finish(), std::back_inserter(failed));
   if (!failed.empty()) throw PlainError(JoinReasons(ctx, failed));

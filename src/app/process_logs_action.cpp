@@ -15,7 +15,7 @@ static void ProcessLogsAction(RunContext& ctx) {
   EntryPrinter printer(profile);
   LineCounts counts = ReadAllLogSources(profile, printer);
   printer.Flush();
-  ReportLineCounts(ctx, counts);
+  ReportLineCounts(profile, counts);
   CheckMissingLogSources(ctx);
 }
 

@@ -28,12 +28,34 @@
 #include "database/database.h"
 #include "net/http_download.h"
 #include "tasks/database_outcome.h"
+#include "tasks/error_report.h"
 
 namespace {
 
 // What was sent, and when: talkback_sent = { time = "05/Mar/2024 14:03:09" request = "https://..." }
 std::string GetRecordPath(const Profile& profile) {
-  return GetLogAnalysisInfoDirectory() + "talkback/profiles/" + std::string(profile.GetName()) + "/talkback_sent.cfg";
+  return GetTalkbackDirectory(profile.GetName()) + "talkback_sent.cfg";
+}
+// How the first build went: first_build = { entries = "14" seconds = "2" has_failed = "false" }
+std::string GetBuildPath(const Profile& profile) {
+  return GetTalkbackDirectory(profile.GetName()) + "first_build.cfg";
+}
+
+void WriteNode(const Profile& profile, ConfigNode* node, const std::string& path) {
+  CreateParentDirectories(path,
+                          PermissionsOption(profile.GetContext(), "security.log_analysis_info_directory_permissions"));
+  WriteStringToFile(ToConfigText(node), path);
+}
+
+void NoteFirstBuild(Profile& profile) {
+  const OwnedNode outcome(NewNode(profile.GetContext(), nullptr, "outcome"));
+  if (FileExists(GetBuildPath(profile)) || !ReadOutcome(profile.GetDatabaseDirectory(), outcome.get())) return;
+  const auto getTime = [&](const char* name) { return OptionInt(outcome.get(), name, 0); };
+  const OwnedNode build(NewNode(profile.GetContext(), nullptr, "first_build"));
+  SetNodeString(build.get(), "entries", std::to_string(SQLDatabase::ReadExtent(profile).numRows));
+  SetNodeInt(build.get(), "seconds", std::max(0, getTime("ended") - getTime("begun")));
+  SetNodeBool(build.get(), "has_failed", OptionText(outcome.get(), "state") == "failed");
+  WriteNode(profile, build.get(), GetBuildPath(profile));
 }
 
 bool IsAllowed(RunContext& ctx) {
@@ -49,9 +71,9 @@ std::string GetFormatName(const std::optional<ReleaseList>& installed, const std
 // The names in the query and their values.
 using Fields = std::vector<std::pair<const char*, std::vector<std::string>>>;
 
-Fields DescribeBuild(Profile& profile, ConfigNode* outcome) {
+Fields DescribeBuild(const Profile& profile, ConfigNode* build) {
   ConfigNode* node = profile.GetNode();
-  const auto getTime = [&](const char* name) { return OptionInt(outcome, name, 0); };
+  const auto get = [&](const char* name) { return std::vector{std::string(OptionText(build, name))}; };
   const std::optional<ReleaseList> installed = ReadInstalledList(profile.GetContext());
   const auto getFormats = [&](const char* answer) {
     const std::string path = "create_profile_wizard_info." + std::string(answer);
@@ -65,9 +87,9 @@ Fields DescribeBuild(Profile& profile, ConfigNode* outcome) {
     sources.emplace_back(OptionText(source, "type"));
   }
   return {
-      {"log_entries_accepted", {std::to_string(SQLDatabase::ReadExtent(profile).numRows)}},
-      {"build_duration", {std::to_string(std::max(0, getTime("ended") - getTime("begun")))}},
-      {"build_error", {OptionText(outcome, "state") == "failed" ? "true" : "false"}},
+      {"log_entries_accepted", get("entries")},
+      {"build_duration", get("seconds")},
+      {"build_error", get("has_failed")},
       {"log_format", getFormats(hasSyslog ? "syslog_required_format" : "log_format")},
       {"syslog_format", getFormats("syslog_format")},
       {"version", {GetVersionString()}},
@@ -78,13 +100,14 @@ Fields DescribeBuild(Profile& profile, ConfigNode* outcome) {
   };
 }
 
-std::string MakeQuery(Profile& profile) {
-  const OwnedNode outcome(NewNode(profile.GetContext(), nullptr, "outcome"));
-  if (!ReadOutcome(profile.GetDatabaseDirectory(), outcome.get())) {
-    throw Error("$lang_messages.ERROR_DATABASE_NOT_BUILT", {profile.GetName()});
-  }
+std::string MakeQuery(const Profile& profile) {
+  const std::string path = GetBuildPath(profile);
+  const std::optional<std::string> text = ReadFileIfExists(path);
+  if (!text) throw Error("$lang_messages.ERROR_TALKBACK_WITHOUT_BUILD", {profile.GetName()});
+  const OwnedNode build(NewNode(profile.GetContext(), nullptr, "first_build"));
+  ReadConfigFromString(build.get(), *text, path);
   std::string query;
-  for (const auto& [name, values] : DescribeBuild(profile, outcome.get())) {
+  for (const auto& [name, values] : DescribeBuild(profile, build.get())) {
     query += (query.empty() ? "?" : "&") + std::string(name);
     const char* divider = "=";
     for (const std::string& value : values) query += std::exchange(divider, ",") + EncodeForAddress(value);
@@ -109,9 +132,7 @@ void Send(const Profile& profile, const std::string& request) {
   const OwnedNode record(NewNode(ctx, nullptr, "talkback_sent"));
   SetNodeString(record.get(), "time", std::string_view(FormatLogDateTime(time(nullptr))));
   SetNodeString(record.get(), "request", request);
-  const std::string path = GetRecordPath(profile);
-  CreateParentDirectories(path, PermissionsOption(ctx, "security.log_analysis_info_directory_permissions"));
-  WriteStringToFile(ToConfigText(record.get()), path);
+  WriteNode(profile, record.get(), GetRecordPath(profile));
 }
 
 // Shows what is sent, whether that is allowed or not.
@@ -145,7 +166,8 @@ const ActionFamily talkbackActions({
 
 }  // namespace
 
-void StartTalkback(const Profile& profile) {
+void StartTalkback(Profile& profile) {
+  Attempt([&] { NoteFirstBuild(profile); });
   if (!IsAllowed(profile.GetContext()) || FileExists(GetRecordPath(profile))) return;
   const std::string name(profile.GetName());
   try {

@@ -6,4 +6,4 @@ class Profile;
 // versions, and the names of log formats that come with the program. Nothing of what the logs say leaves the house.
 
 // After a build. Starts a process of its own for it, if there is something to tell.
-void StartTalkback(const Profile& profile);
+void StartTalkback(Profile& profile);

@@ -77,11 +77,12 @@ bool FileLock::TryAcquire() {
   }
 }
 
-bool FileLock::AcquireUnlessLocked() {
-  while (!TryAcquire()) {
-    if (SeemsLocked(pathname)) return false;
+bool FileLock::AcquireSoon() {
+  constexpr int attempts = 400;  // which take a second
+  for (int attempt = 0; attempt < attempts; attempt++) {
+    if (TryAcquire()) return true;
   }
-  return true;
+  return false;
 }
 
 void FileLock::Release() {

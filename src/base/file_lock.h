@@ -24,8 +24,8 @@ class FileLock {
   void Acquire();
   // False, without waiting, when somebody else holds the lock.
   bool TryAcquire();
-  // The same for an exclusive lock of which nobody shares more than a moment: true however many ask for it (IsLocked).
-  bool AcquireUnlessLocked();
+  // False when somebody else keeps the lock for longer than a moment, as IsLocked and RemoveIfFree have it.
+  bool AcquireSoon();
   void Release();
   // Ends the lock and removes its file. Who waits for it gets a new one.
   void Remove();

@@ -16,8 +16,8 @@ class FileReplacement {
   static constexpr unsigned defaultMode = 0666;
 
   // What becomes of a symbolic link. It may have been put there by somebody who may write into the folder, but not into
-  // the file behind it: only where nobody else can is that file replaced. Links of the system, below /dev/, are
-  // followed.
+  // the file behind it: only where all who can are trusted is that file replaced. There files of other users keep their
+  // mode, too. Links of the system, below /dev/, are followed.
   enum class Links : bool { Replace, Follow };
 
   // A file that does not exist yet gets this mode; the default one less the umask.
@@ -54,5 +54,7 @@ void FlushDirectory(const std::string& directory);
 // A path beside this one for something that is about to take its place. The name begins with a dot, which keeps
 // readers of the directory away, and is new in this process.
 sstring HiddenSiblingPath(const sstring& path);
+// What somebody knows it by, for messages: the path beside which it lies. Others come back as they are.
+sstring PathOfHiddenSibling(const sstring& path);
 // Whether a file name is one of these. A process that is killed leaves such a file behind.
 bool IsHiddenSiblingName(std::string_view name);

@@ -13,6 +13,7 @@
 #include "config/node_access.h"
 #include "config/permissions.h"
 #include "config/profile.h"
+#include "engine/items/text_hash.h"
 
 namespace {
 
@@ -20,7 +21,7 @@ constexpr const char* logFields = "log.fields";
 constexpr const char* databaseFields = "database.fields";
 constexpr const char* crossReferenceGroups = "database.cross_reference_groups";
 
-ConfigNode* Find(ConfigNode* profile, const char* group) {
+ConfigNode* GetOrCreate(ConfigNode* profile, const char* group) {
   return profile->GetSubnodeByPath(group, IfMissing::Create);
 }
 
@@ -41,6 +42,12 @@ bool TakeSubnodes(ConfigNode* target, ConfigNode* source) {
   return changes;
 }
 
+// Adds a name to a list for people, unless it is there.
+void AddName(std::string& names, std::string_view name) {
+  if (Contains(", " + names + ", ", ", " + std::string(name) + ", ")) return;
+  names.append(names.empty() ? "" : ", ").append(name);
+}
+
 // Notes the names of the subnodes that are not stored, or not with the same text of these parts. Leaves the names as
 // they are when nothing differs: the stored ones may have taken their places before.
 void NoteNewSubnodes(ConfigNode* current, ConfigNode* stored, std::initializer_list<const char*> parts,
@@ -56,30 +63,27 @@ void NoteNewSubnodes(ConfigNode* current, ConfigNode* stored, std::initializer_l
   names.clear();
   for (ConfigNode* subnode : current->Subnodes()) {
     ConfigNode* old = stored->FindSubnode(subnode->GetName());
-    if (!old || getText(old) != getText(subnode)) names.append(names.empty() ? "" : ", ").append(subnode->GetName());
+    if (!old || getText(old) != getText(subnode)) AddName(names, subnode->GetName());
   }
 }
 
 // Notes the fields that are derived from others in the profile, and were read from the log when the data was stored.
 void NoteDerivedFields(ConfigNode* current, ConfigNode* snapshot, std::string& names) {
-  const auto isDerived = [](ConfigNode* profile, std::string_view logField) {
-    ConfigNode* field = Find(profile, logFields)->FindSubnode(logField);
-    return !field || field->HasSubnode("derived_from_1");
-  };
-  for (ConfigNode* field : Find(snapshot, databaseFields)->Subnodes()) {
-    const std::string_view name = field->GetName(), logField = OptionText(field, "log_field");
-    const bool isKnown = Contains(", " + names + ", ", ", " + std::string(name) + ", ");
-    if (isKnown || isDerived(snapshot, logField) || !isDerived(current, logField)) continue;
-    names.append(names.empty() ? "" : ", ").append(name);
+  ConfigNode *now = GetOrCreate(current, logFields), *then = GetOrCreate(snapshot, logFields);
+  for (ConfigNode* field : GetOrCreate(current, databaseFields)->Subnodes()) {
+    const std::string_view name = OptionText(field, "log_field", field->GetName());
+    ConfigNode *logField = now->FindSubnode(name), *stored = then->FindSubnode(name);
+    const bool isDerived = logField && logField->HasSubnode("derived_from_1");
+    if (isDerived && stored && !stored->HasSubnode("derived_from_1")) AddName(names, field->GetName());
   }
 }
 
 void RenameLogField(ConfigNode* snapshot, const std::string& before, const std::string& name) {
-  if (ConfigNode* field = Find(snapshot, logFields)->FindSubnode(before)) field->SetName(name);
+  if (ConfigNode* field = GetOrCreate(snapshot, logFields)->FindSubnode(before)) field->SetName(name);
   const std::pair<const char*, const char*> references[] = {
       {logFields, "derived_from_1"}, {logFields, "derived_from_2"}, {databaseFields, "log_field"}};
   for (const auto& [group, option] : references) {
-    for (ConfigNode* field : Find(snapshot, group)->Subnodes()) {
+    for (ConfigNode* field : GetOrCreate(snapshot, group)->Subnodes()) {
       if (OptionText(field, option) == before) SetNodeString(field, option, name);
     }
   }
@@ -88,22 +92,37 @@ void RenameLogField(ConfigNode* snapshot, const std::string& before, const std::
 // A profile that was made anew may call log fields otherwise than the database does. With both names, updates would
 // read nothing into the old one.
 void FollowLogFieldNames(ConfigNode* snapshot, ConfigNode* current) {
-  ConfigNode* names = Find(current, logFields);
-  for (ConfigNode* field : Find(snapshot, databaseFields)->Subnodes()) {
+  ConfigNode* names = GetOrCreate(current, logFields);
+  for (ConfigNode* field : GetOrCreate(snapshot, databaseFields)->Subnodes()) {
     const std::string before(OptionText(field, "log_field"));
-    const std::string name(OptionText(Find(current, databaseFields)->FindSubnode(field->GetName()), "log_field"));
+    const std::string name(
+        OptionText(GetOrCreate(current, databaseFields)->FindSubnode(field->GetName()), "log_field"));
     if (!before.empty() && !names->FindSubnode(before) && names->FindSubnode(name)) {
       RenameLogField(snapshot, before, name);
     }
   }
 }
 
-// A power failure can leave nothing of it, or zeros in it.
+// info.cfg ends with a comment, the digest of all before it. Earlier versions of the program leave it out.
+constexpr std::string_view digestMark = "\n# digest ";
+
+std::string AddDigest(const std::string& text) {
+  constexpr HashSeeds seeds = {0x9B05'688C'2B3E'6C1F, 0x1F83'D9AB'FB41'BD6B};
+  const uint64_t digest = HashText64(text, std::array<HashSeeds, 1>{seeds})[0];
+  return text + std::string(digestMark) + std::to_string(digest) + "\n";
+}
+
+bool IsAsWritten(const std::string& text) {
+  const size_t end = text.rfind(digestMark);
+  return end == text.npos || AddDigest(text.substr(0, end)) == text;
+}
+
+// A power failure can leave nothing of it, or zeros in it, and the disk can change any byte.
 void ReadDatabaseFile(ConfigNode* node, const Profile& profile, const char* name, CfgKind kind) {
   const sstring path = profile.GetMainDirectory() + name;
   const std::string text = ReadWholeFile(path);
   try {
-    if (!text.empty() && !Contains(text, '\0')) return ParseConfigText(node, text, path, kind);
+    if (!text.empty() && !Contains(text, '\0') && IsAsWritten(text)) return ParseConfigText(node, text, path, kind);
   } catch (const Error&) {
   }
   throw Error("$lang_messages.ERROR_DATABASE_FILE_DAMAGED", {path, profile.GetName()});
@@ -173,7 +192,7 @@ void DatabaseInfo::WriteFile(const char* name, std::string_view text) {
 }
 
 void DatabaseInfo::Write() {
-  std::string text = ToConfigText(GetNode()) + "\n";
+  const std::string text = AddDigest(ToConfigText(GetNode()));
   sstring path = profile.GetMainDirectory() + "info.cfg";
   CreateParentDirectories(path);
   FileLock lock(path + ".lock");
@@ -215,7 +234,7 @@ void DatabaseInfo::LoadConfigSnapshot() {
   ConfigNode* current = profile.GetNode();
   const bool hadChanges = current->IsModified();
   auto noteNew = [&](const char* group, std::initializer_list<const char*> parts, std::string& names) {
-    NoteNewSubnodes(Find(current, group), Find(snapshot.get(), group), parts, names);
+    NoteNewSubnodes(GetOrCreate(current, group), GetOrCreate(snapshot.get(), group), parts, names);
   };
   FollowLogFieldNames(snapshot.get(), current);
   // With another format, numbers may have another unit; with another condition, visitors are others.
@@ -224,12 +243,12 @@ void DatabaseInfo::LoadConfigSnapshot() {
   NoteDerivedFields(current, snapshot.get(), fieldsOfNextBuild);
   noteNew(crossReferenceGroups, {"fields"}, groupsOfNextBuild);
   // Log filters may name fields that are newer than the database: these stay.
-  bool changes = TakeSubnodes(Find(current, logFields), Find(snapshot.get(), logFields));
+  bool changes = TakeSubnodes(GetOrCreate(current, logFields), GetOrCreate(snapshot.get(), logFields));
   // The others have their places in the tables by their order.
   for (const char* group : {databaseFields, crossReferenceGroups}) {
-    if (HaveSameText(Find(current, group), Find(snapshot.get(), group))) continue;
-    Find(current, group)->DeleteAllSubnodes();
-    changes |= TakeSubnodes(Find(current, group), Find(snapshot.get(), group));
+    if (HaveSameText(GetOrCreate(current, group), GetOrCreate(snapshot.get(), group))) continue;
+    GetOrCreate(current, group)->DeleteAllSubnodes();
+    changes |= TakeSubnodes(GetOrCreate(current, group), GetOrCreate(snapshot.get(), group));
   }
   if (changes) current->MarkModified(true, true);
   if (!hadChanges) current->ClearModified(true);

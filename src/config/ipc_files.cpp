@@ -75,7 +75,7 @@ long AcquireMasterProcessLock() {
   CreateDirectoryPath(GetIpcFilePath(""));
   // Held until the process ends. A process of another container may have the same number: then its lock serves both.
   static FileLock lock(FileLock::LockLater, path);
-  lock.AcquireUnlessLocked();
+  lock.AcquireSoon();
   return masterProcessId;
 }
 

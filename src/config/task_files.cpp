@@ -55,7 +55,7 @@ void RemoveFilesOfEarlierTask(long taskId) {
 // Held by the process to its end. An orderly one takes the file away, so that nobody has to ask whether the task runs.
 struct TaskLock {
   TaskLock(long taskId, const std::string& path)
-      : taskId(taskId), file(FileLock::LockLater, path), isHeld(file.AcquireUnlessLocked()) {}
+      : taskId(taskId), file(FileLock::LockLater, path), isHeld(file.AcquireSoon()) {}
   ~TaskLock() {
     if (!isHeld || taskId != getpid()) return;
     DeleteIpcFile(GetTaskFileName(taskId, TaskFile::StartTime));

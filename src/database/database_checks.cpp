@@ -195,11 +195,22 @@ static uint64_t CheckOtherTables(const DatabaseCheck& check) {
   return errors;
 }
 
+static bool IsGroup(std::string_view text, size_t numGroups) {
+  size_t group = 0;
+  while (group < numGroups && text != std::to_string(group)) group++;
+  return group < numGroups;
+}
+
 uint64_t CheckXrefTables(const DatabaseCheck& check, std::string_view onlyGroup) {
   SQLDatabase& database = check.database;
+  const size_t numGroups = GetXrefGroupCount(database.GetProfile());
+  if (!onlyGroup.empty() && !IsGroup(onlyGroup, numGroups)) {
+    throw PlainError("There is no cross-reference table '" + std::string(onlyGroup) + "'. Use a number below " +
+                     std::to_string(numGroups));
+  }
   check.out << "Checking integrity of cross-reference tables for '" << database.GetProfile().GetName() << "\n";
   uint64_t slots = 0, allErrors = 0;
-  for (size_t group = 0; group < GetXrefGroupCount(database.GetProfile()); group++) {
+  for (size_t group = 0; group < numGroups; group++) {
     if (!onlyGroup.empty() && onlyGroup != std::to_string(group)) {
       check.out << "Not checking xref group "
                 << GetXrefGroup(database.GetProfile(), group).Describe(database.GetFields())
@@ -222,6 +233,7 @@ uint64_t CheckXrefTables(const DatabaseCheck& check, std::string_view onlyGroup)
 
 uint64_t CheckItems(const DatabaseCheck& check, std::string_view onlyField) {
   uint64_t errors = 0;
+  bool isFound = onlyField.empty();
   const DatabaseFieldSet& fields = check.database.GetFields();
   check.out << "Checking integrity of itemnums for '" << check.database.GetProfile().GetName() << "\n";
   for (int field = 0; field < static_cast<int>(fields.GetNumFields()); field++) {
@@ -231,9 +243,11 @@ uint64_t CheckItems(const DatabaseCheck& check, std::string_view onlyField) {
       check.out << "Not checking field " << name << ", because volatile.check_only_dbfield=" << onlyField << "\n";
       continue;
     }
+    isFound = true;
     check.out << "Checking itemnums for " << name << "\n";
     errors += check.database.GetItems(field).CheckAndRepair(check.repairs, check.out);
   }
+  if (!isFound) throw Error("$lang_messages.ERROR_CHECK_WITHOUT_ITEMS", {onlyField});
   if (check.repairs) check.database.GetFiles().SaveItems();
   return errors;
 }

@@ -6,6 +6,7 @@
 
 #include "base/debug_output.h"
 #include "config/messages.h"
+#include "config/profile.h"
 #include "tasks/task_state.h"
 
 LineCounts& LineCounts::operator+=(const LineCounts& other) {
@@ -17,13 +18,15 @@ LineCounts& LineCounts::operator+=(const LineCounts& other) {
   return *this;
 }
 
-void ReportLineCounts(RunContext& ctx, const LineCounts& counts) {
+void ReportLineCounts(Profile& profile, const LineCounts& counts) {
+  RunContext& ctx = profile.GetContext();
+  std::ostream* out = GetDebugStream(Debug::Progress);
   const uint64_t unreadable = counts.CountUnreadable();
+  if (unreadable == 0 && !out) return;
   std::string text = GetMessageText(ctx, "$lang_messages.MSG_LINES_READ",
-                                    {std::to_string(counts.lines), std::to_string(counts.accepted)});
+                                    {profile.GetName(), std::to_string(counts.lines), std::to_string(counts.accepted)});
   if (unreadable + counts.rejectedByFilter == 0) {
-    std::ostream* out = GetDebugStream(Debug::Progress);
-    if (out && !PrintsTable(ctx)) *out << text << std::endl;
+    if (!PrintsTable(ctx)) *out << text << std::endl;
     return;
   }
   const uint64_t unused = counts.headers + unreadable + counts.rejectedByFilter;

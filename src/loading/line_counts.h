@@ -2,7 +2,7 @@
 
 #include <cstdint>
 
-class RunContext;
+class Profile;
 
 // What became of the lines of a run.
 struct LineCounts {
@@ -23,5 +23,5 @@ struct LineCounts {
 };
 
 // Tells the user how many lines gave entries, and on the standard error stream what the others were if they are more
-// than headers.
-void ReportLineCounts(RunContext& ctx, const LineCounts& counts);
+// than headers. With "-v 0" he hears only of lines that are not in the format of the log.
+void ReportLineCounts(Profile& profile, const LineCounts& counts);

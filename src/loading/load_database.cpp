@@ -60,9 +60,19 @@ uint64_t CountForeignLines(Profile& profile, const LineCounts& counts) {
   return areForeign && counts.unknown == counts.rejectedByFilter ? counts.CountUnreadable() + counts.unknown : 0;
 }
 
-[[noreturn]] void RaiseNoEntry(RunContext& ctx, const LineCounts& counts) {
-  ReportLineCounts(ctx, counts);
+[[noreturn]] void RaiseNoEntry(Profile& profile, const LineCounts& counts) {
+  ReportLineCounts(profile, counts);
   throw Error("$lang_messages.ERROR_NO_LINE_GIVES_ENTRY");
+}
+
+// A log that was read once may be damaged since then, or packed in another form. Its entries must not get lost.
+void CheckLosesNoEntries(Profile& profile, const LineCounts& counts) {
+  const uint64_t before = SQLDatabase::ReadExtent(profile).numRows;
+  if (counts.accepted >= before) return;
+  const std::string reasons = TakeMissingLogData(profile.GetContext());
+  if (reasons.empty()) return;
+  throw Error("$lang_messages.ERROR_BUILD_LOSES_ENTRIES",
+              {std::to_string(before), std::to_string(counts.accepted), reasons});
 }
 
 void LoadLogData(Profile& profile, const ReadMode mode) {
@@ -78,7 +88,8 @@ void LoadLogData(Profile& profile, const ReadMode mode) {
     counts += round;
     foreignLines = goesOn ? 0 : CountForeignLines(profile, counts);
     const bool hasNoEntry = counts.accepted == 0 && counts.CountUnreadable() > 0;
-    if (modeOfRound == ReadMode::All && !goesOn && (hasNoEntry || foreignLines > 0)) RaiseNoEntry(ctx, counts);
+    if (modeOfRound == ReadMode::All && !goesOn && (hasNoEntry || foreignLines > 0)) RaiseNoEntry(profile, counts);
+    if (modeOfRound == ReadMode::All && !goesOn) CheckLosesNoEntries(profile, counts);
     // Foreign lines do not count as read: a mended profile gets them.
     const bool hasNews = foreignLines == 0 && HasNews(modeOfRound, round, goesOn);
     if (hasNews) loader.Finish();
@@ -92,8 +103,8 @@ void LoadLogData(Profile& profile, const ReadMode mode) {
     }
   }
   constexpr uint64_t mostOfStrangers = 9;  // who may have sent something odd in a quiet night
-  if (foreignLines > mostOfStrangers) RaiseNoEntry(ctx, counts);
-  ReportLineCounts(ctx, counts);
+  if (foreignLines > mostOfStrangers) RaiseNoEntry(profile, counts);
+  ReportLineCounts(profile, counts);
   CheckMissingLogSources(ctx);
 }
 

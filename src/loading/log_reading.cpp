@@ -125,7 +125,9 @@ LineCounts LogReading::Read(LineHandler& handler, bool inRounds) {
   source->whenIdle = nullptr;
   TaskState& state = ctx.State<TaskState>();
   state.logEntriesAccepted += counts.accepted;
-  if (!SharesLog(profile.GetNode())) state.unreadableLogLines += counts.CountUnreadable();
+  if (SharesLog(profile.GetNode())) return counts;
+  state.usableLogLines += counts.lines - std::min(counts.lines, counts.headers + counts.rejectedByFilter);
+  state.unreadableLogLines += counts.CountUnreadable();
   return counts;
 }
 

@@ -155,15 +155,19 @@ size_t ParserPool::HandleText(std::vector<char>& text, size_t size, bool last) {
   block->text.swap(text);
   {
     std::lock_guard lock(mutex);
-    if (!freeTexts.empty()) {
-      text.swap(freeTexts.back());
-      freeTexts.pop_back();
-    }
+    UseFreeText(text);
   }
   text.resize(std::max(text.size(), size - used));
   std::copy(block->text.begin() + used, block->text.begin() + size, text.begin());
   AddBlock(std::move(block));
   return size - used;
+}
+
+// With the lock held.
+void ParserPool::UseFreeText(std::vector<char>& text) {
+  if (freeTexts.empty()) return;
+  text.swap(freeTexts.back());
+  freeTexts.pop_back();
 }
 
 void ParserPool::AddBlock(std::shared_ptr<Block> block) {
@@ -192,7 +196,8 @@ bool ParserPool::ParseInPlaceOfServers(std::unique_lock<std::mutex>& lock) {
   } else if (const Block& late = *blocks.front(); late.isAtServer) {
     block = std::make_shared<Block>();
     block->file = late.file;
-    block->text = late.text;
+    UseFreeText(block->text);
+    block->text.assign(late.text.begin(), late.text.begin() + static_cast<ptrdiff_t>(late.size));
     block->size = late.size;
     blocks.front() = block;
     own = OfLate;

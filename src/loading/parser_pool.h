@@ -43,6 +43,7 @@ class ParserPool : public LineHandler {
   struct OwnParser;
   enum OwnParserNumber { OfWaiting, OfLate };
 
+  void UseFreeText(std::vector<char>& text);
   void AddBlock(std::shared_ptr<Block> block);
   void FinishWholeFile();
   void StartParsers();

@@ -54,6 +54,12 @@ uint32_t ReportFields::FindTypedItem(int field, std::string_view text) {
     std::string stored = fieldItems.GetText(item);
     const std::string_view name = fieldLabels.GetSearchText(stored, buffer);
     if (EqualsIgnoreCase(name, text)) return item;
+    if (text.ends_with(')')) {
+      const std::string label = fieldLabels.GetShownLabel(stored);
+      const std::string beside = label + " " + fieldLabels.GetRemarkBesideLevel();
+      if (EqualsIgnoreCase(label, text) || (EqualsIgnoreCase(beside, text) && !fieldItems.HasSubitems(item)))
+        return item;
+    }
     const std::string shown = ItemLabels::MayBeShownOtherwise(name) ? fieldLabels.GetShownSingleLabel(stored) : "";
     if (!shown.empty() && EqualsIgnoreCase(shown, text)) return item;
     auto isSimilar = [&](std::string_view other) {

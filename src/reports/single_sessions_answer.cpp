@@ -71,7 +71,9 @@ void SingleSessionsAnswer::WriteMoreOfRow(ConfigNode* row) const {
     WriteNumberNode(node, "time", ReportCell::OfTime(page.time));
     if (pageField != -1) {
       std::string item = fields.GetItems(pageField).GetText(page.item);
-      AddSubnode(AddSubnode(node, "page", item), "label", fields.GetLabels(pageField).GetShownLabel(item));
+      ConfigNode* cell = AddSubnode(node, "page", item);
+      AddSubnode(cell, "field", fields.fields.GetField(pageField).GetName());
+      AddSubnode(cell, "label", fields.GetLabels(pageField).GetShownLabel(item));
     }
     const bool isLast = i + 1 == shown.pages.size();
     WriteNumberNode(node, "duration", isLast ? ReportCell() : ReportCell::OfInt(page.duration));

@@ -168,6 +168,10 @@ void CleanIpcFile(const OpenDirectory& directory, const IpcFile& file) {
   if (name.starts_with("HTTPRequest-") && age > secondsPerDay) directory.DeleteFile(name);
   // Results that nobody fetched, and what a process that was killed was about to write.
   if (name.starts_with("Task-") || name.starts_with(".")) directory.DeleteFile(name);
+  // What servers tell of themselves at their start holds as long as they run.
+  static constexpr std::string_view published[] = {"URL", "ServerPort", "ServerHostname", "Version",
+                                                   "ManualParsingServerPort"};
+  if (age > 30 * secondsPerDay && std::ranges::find(published, name) == std::end(published)) directory.DeleteFile(name);
 }
 
 void CleanIpcFiles() {

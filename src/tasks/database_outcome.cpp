@@ -46,6 +46,8 @@ void WriteEnd(const std::string& directory, ConfigNode* outcome, std::string_vie
   SetNodeInt(outcome, "ended", time(nullptr));
   SetNodeString(outcome, "state", state);
   SetNodeString(outcome, "text", text);
+  const TaskState& task = outcome->GetContext().State<TaskState>();
+  if (task.unreadableLogLines * 10 > task.usableLogLines) SetNodeBool(outcome, "lacks_lines", true);
   Write(directory, outcome);
 }
 

@@ -22,6 +22,7 @@ struct BackgroundTask;
 //     ended = "1709539311"          0 while it runs
 //     state = "done"                running, done, failed, cancelled or interrupted
 //     text = "..."                  what was done, or why it failed
+//     lacks_lines = "true"          more than a tenth of the new lines are not in the format of the log
 //   }
 
 // Where the outcome of such an action on the database in this directory is kept, for the functions below.

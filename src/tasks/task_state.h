@@ -29,7 +29,8 @@ struct TaskState : FolderState {
 
   // Left by a log-processing run for the summary of a build or update.
   uint64_t logEntriesAccepted = 0;
-  uint64_t unreadableLogLines = 0;  // that are not in the format of the log
+  uint64_t usableLogLines = 0;      // all but headers and what filters left out
+  uint64_t unreadableLogLines = 0;  // of these, that are not in the format of the log
   uint64_t unfinishedLogLines = 0;  // without an end, which wait for the next update
 };
 

@@ -88,11 +88,14 @@ TEST_F(Files, WhatAnotherUserHasPutInTheWayIsReplaced) {
     mode_t type;
     uid_t owner;  // of the file afterwards
     mode_t mode;
+    FileReplacement::Links links = FileReplacement::Links::Replace;
   };
   const Case cases[] = {{"a file among those of many", 0777, S_IFREG, 0, 0640},
                         {"the same where nobody else's may be replaced, but by root", 01777, S_IFREG, 0, 0640},
                         {"a pipe that nobody reads", 0777, S_IFIFO, 0, 0640},
-                        {"a file in a folder that others only read", 0755, S_IFREG, stranger, 0604}};
+                        {"a file in a folder that others only read", 0755, S_IFREG, stranger, 0604},
+                        {"a file of an installation that several people look after", 0775, S_IFREG, stranger, 0604,
+                         FileReplacement::Links::Follow}};
   for (const Case& c : cases) {
     const std::string folder = scratch + c.about, path = folder + "/report";
     fs::create_directory(folder);
@@ -100,7 +103,7 @@ TEST_F(Files, WhatAnotherUserHasPutInTheWayIsReplaced) {
     mknod(path.c_str(), c.type | 0600, 0);
     chmod(path.c_str(), 0604);
     chown(path.c_str(), stranger, stranger);
-    FileReplacement file(path, 0640);
+    FileReplacement file(path, 0640, c.links);
     file.Write("secret");
     file.Finish();
     struct stat info;
@@ -143,6 +146,10 @@ TEST_F(Files, ErrorsNameTheFile) {
   char buffer[10];
   EXPECT_EQ(ErrorOf([&] { ReadBytes(file, buffer, 10); }),
             "Unable to read 10 bytes from " + (scratch + "short") + "; got only 3 bytes (end of file)");
+  // Also where the file is made beside it first
+  const std::string target = scratch + "none/a.b";
+  const std::string error = ErrorOf([&] { FileReplacement file(HiddenSiblingPath(target)); });
+  EXPECT_NE(error.find(target), error.npos) << error;
 }
 
 TEST_F(Files, LinesHaveAnyLength) {

@@ -2,10 +2,12 @@
 
 #include <gmock/gmock.h>
 
+#include "config/cfg_writer.h"
 #include "config/config_node.h"
 #include "config/node_access.h"
 #include "config/node_files.h"
 #include "config/profile.h"
+#include "support/error_of.h"
 #include "support/test_context.h"
 
 class DatabaseInfoTest : public testing::Test, protected TestContext {
@@ -21,6 +23,21 @@ TEST_F(DatabaseInfoTest, KeepsWhatIsNotedWithTheDatabase) {
   EXPECT_TRUE(GetNodeBool(ofAnotherProcess.GetNode(), "initial_build_done"));
   info.Clear();
   EXPECT_FALSE(info.GetNode()->HasSubnode("initial_build_done"));
+}
+
+TEST_F(DatabaseInfoTest, NoticesEachByteThatTheDiskHasChanged) {
+  SetNodeInt(info.GetNode(), "seen_data.0.bytes_already_processed", 123'456);
+  const std::string known = ToConfigText(info.GetNode());
+  info.Write();
+  const std::string path = "Databases/site/main/info.cfg", written = installation.Read(path);
+  for (size_t i = 0; i < written.size(); i++) {
+    std::string changed = written;
+    changed[i] ^= 1;
+    installation.Write(path, changed);
+    DatabaseInfo ofAnotherProcess(profile);
+    const std::string error = ErrorOf([&] { EXPECT_EQ(ToConfigText(ofAnotherProcess.GetNode()), known) << changed; });
+    EXPECT_THAT(error, testing::AnyOf("no error", testing::HasSubstr("ERROR_DATABASE_FILE_DAMAGED")));
+  }
 }
 
 TEST_F(DatabaseInfoTest, ReadsTheFileNamesOfOlderDatabases) {

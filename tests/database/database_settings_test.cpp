@@ -25,6 +25,7 @@ struct DatabaseSettingsTest : testing::Test, TestContext {
                            {"database.fields.pages_seen.type", "unique"},
                            {"database.fields.pages_seen.log_field", "page"},
                            {"database.fields.ssession_user", ""},
+                           {"database.fields.ssession_users.type", "unique"},
                            {"database.fields.ssession_page", ""},
                            {"database.fields.ssession_id", ""}});
   }
@@ -47,6 +48,7 @@ TEST_F(DatabaseSettingsTest, KnowTheFieldsAlsoWhenTheProfileIsGone) {
       {"pages_seen", StoredField::Order::Text, true, false, "pages_seen"},  // "page" cuts its values
       {"ssession_page", StoredField::Order::Text, true, false, "page"},
       {"ssession_user", StoredField::Order::Text, false, true, "host"},
+      {"ssession_users", StoredField::Order::Text, false, true, "host"},
       {"ssession_id", StoredField::Order::Text, false, false, "ssession_id"},  // the log gives none
   };
   for (const Case& c : cases) {

@@ -194,6 +194,24 @@ TEST_F(ItemNumsTest, TextsThatTheDiskHasChangedAreAnError) {
   EXPECT_EQ(items.CheckAndRepair(false, out), 0u);
 }
 
+// Else the text would get a second number, and reports would show it twice.
+TEST_F(ItemNumsTest, FindsItemsThoughTheDiskHasChangedTheIndex) {
+  constexpr uint32_t count = 300;
+  {
+    ItemNums items(directory, {}, writable);
+    for (uint32_t n = 2; n <= count; n++) items.GetNumFromItem(std::to_string(n), true);
+    items.Save();
+  }
+  const std::string written = scratch.Read("items/page/index");
+  for (size_t place = 0; place < written.size(); place += 37) {
+    std::string changed = written;
+    changed[place] ^= 1;
+    scratch.Write("items/page/index", changed);
+    ItemNums items(directory, {}, writable);
+    for (uint32_t n = 2; n <= count; n++) ASSERT_EQ(items.GetNumFromItem(std::to_string(n), true), n) << place;
+  }
+}
+
 TEST_F(ItemNumsTest, FindsItemsAfterTheRulesOfTheFieldChanged) {
   {
     ItemNums items(directory, {}, writable);

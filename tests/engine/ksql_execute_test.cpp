@@ -195,6 +195,7 @@ TEST_F(KSQLExecuteTest, RefusesWhatWouldLoseData) {
   Run("create table small (n int16, f float)");
   Run("create table sets (n int, v set)");
   Run("create table browsers select browser from main_table");
+  Run("create table large select 9000000000000000000 as n from main_table");
   Run("create table orders select loadorder from main_table where loadorder > 3");
   Run("create unique index loadorder on orders (loadorder)");
   struct Case {
@@ -214,6 +215,7 @@ TEST_F(KSQLExecuteTest, RefusesWhatWouldLoseData) {
       {"select avg(bytes) from main_table", "AVG aggregation operator is not yet implemented"},
       {"select set(bytes) from main_table", "ERROR_KSQL_SET_OF_VALUES"},
       {"select min(page) from main_table", "ERROR_KSQL_NEEDS_NUMBERS: MIN, page"},
+      {"select sum(n) from large", "ERROR_KSQL_SUM_TOO_LARGE"},
       {"insert into small select bytes, seconds from main_table where bytes is null",
        "ERROR_KSQL_NUMBER_TOO_LARGE: NULL"},
       {"insert into browsers select page from main_table", "ERROR_KSQL_OTHER_TEXTS: page, browser"},

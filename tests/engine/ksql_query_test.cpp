@@ -60,6 +60,7 @@ constexpr Statement statements[] = {
     // Names and texts of all kinds
     {"SELECT \"Order\", x.Group as \"Select\", 7 as seven FROM \"From\" X WHERE \"not\" != x.\"a.b \"\"c\"\"\"",
      "SELECT \"order\", x.\"group\" AS \"select\", 7 AS seven FROM \"from\" x WHERE \"not\" != x.\"a.b \"\"c\"\"\""},
+    {"select a from t where p = \"/a\" or p != \"404\"", "SELECT a FROM t WHERE p = '/a' OR p != '404'"},
     {"select a from t where p = 'It''s C:\\Dir\\' or p = '{=write_file(''x'',''y'')=}' or p = '$volatile.x, "
      "\"\xff\xc3'",
      "SELECT a FROM t  WHERE p = 'It''s C:\\Dir\\' OR p = '{=write_file(''x'',''y'')=}' OR p = '$volatile.x, "

@@ -44,6 +44,9 @@ TEST_F(LocalFilesTest, FindsFilesByNameAndPattern) {
   EXPECT_EQ(Find("access*.log"), "access.log access1.log ");
   EXPECT_EQ(Find("access[0-9].log", {"pattern_is_regular_expression"}), "access1.log ");
   EXPECT_EQ(Find("access*", {"process_subdirectories"}), "access.log access1.log old/access.log old/older/access9 ");
+  EXPECT_EQ(Find("?ld/*/access?"), "old/older/access9 ");
+  EXPECT_EQ(Find("*/access.log"), "old/access.log ");
+  EXPECT_EQ(Find("[o]l?/access.log"), "") << "only * and ? stand for others";
   EXPECT_EQ(Find("*.log", {"pattern_is_regular_expression"}), "access.log access1.log xaccess.log ");
   EXPECT_EQ(Find("none/*").find("$lang_messages.ERROR_READ_DIR_CONTENTS"), 0U);
 }
@@ -59,6 +62,10 @@ TEST_F(LocalFilesTest, ReadsTheOldestFirstAndEachOnce) {
   std::filesystem::create_symlink("notes", directory + "access.log.notes");
   EXPECT_EQ(Find("access.log*"), "access.log.2 access.log.1 access.log access.log.notes ");
   EXPECT_EQ(Find("access.log.current"), "access.log.current ");
+
+  std::filesystem::create_symlink("/proc/kmsg", directory + "access.log.endless");
+  EXPECT_EQ(Find("access.log.e*"), "");
+  EXPECT_EQ(Find("access.log.endless"), "access.log.endless ") << "somebody wants it";
 }
 
 // Copies of logs have the time at which they were made.

@@ -1,4 +1,4 @@
-// Updates of a log whose lines are no longer what the profile reads.
+// Builds and updates from logs that are no longer what they were.
 
 #include "program/program_test.h"
 
@@ -85,4 +85,35 @@ TEST_F(ChangedLogTest, AFewOddLinesAreNoFault) {
   Append(60, Syslog);
   EXPECT_EQ(Update("logins"), 0);
   EXPECT_THAT(Outcome("logins"), HasSubstr("There was nothing new in the log.\""));
+}
+
+TEST_F(ChangedLogTest, BuildsSayWhatTheyLeaveOut) {
+  MakeProfile("site", Apache);
+  for (int odd : {10, 20}) {
+    log.clear();
+    Append(100, Apache);
+    Append(odd, Dated);
+    log += "192.0.2.1 - -";
+    WriteFile("site.log", log);
+    const RunResult run = Run({"-p", "site", "-a", "build_database", "-v", "0"});
+    EXPECT_THAT(run.errors, testing::StartsWith("site: Lines read: " + std::to_string(100 + odd)));
+    EXPECT_THAT(Outcome("site"), HasSubstr(std::to_string(odd) + " lines are not in the format of the log. The last"));
+    EXPECT_EQ(Outcome("site").find("lacks_lines") != std::string::npos, odd > 10);
+  }
+}
+
+TEST_F(ChangedLogTest, NoBuildLosesWhatCanNoLongerBeRead) {
+  Append(60, Apache);
+  WriteFile("site.log.1", log);
+  log.clear();
+  Append(60, Apache);
+  Output({"-a", "new_profile", "-name", "site", "-log", logAnalysisInfo + "site.log*"});
+  const std::vector<std::string> build = {"-p", "site", "-a", "build_database", "-v", "0"};
+  Output(build);
+  WriteFile("site.log.1", std::string("\xFD\x37zXZ\0", 6));
+  const RunResult run = Run(build);
+  EXPECT_EQ(run.status, 255);
+  EXPECT_THAT(run.errors, HasSubstr("stays as it is, with 120 entries: the new one would have 60"));
+  EXPECT_THAT(run.errors, HasSubstr("site.log.1' was not read: it is packed in a form that cannot be read (xz)"));
+  EXPECT_THAT(Output({"-p", "site", "-a", "esq", "-sq", "select count(*) from main_table"}), HasSubstr("120"));
 }

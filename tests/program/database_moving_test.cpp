@@ -32,7 +32,7 @@ TEST_F(DatabaseMovingProgramTest, TheCopyHasTheSameReportsAndGoesOnWhereTheFirst
 
   WriteFile("logs/access.log", log + Line("10.0.0.1", "12:01:00", "/new"));
   for (const char* name : {"first", "copy"})
-    EXPECT_THAT(Output({"-p", name, "-a", "update_database"}), HasSubstr("Lines read: 1, entries: 1."));
+    EXPECT_THAT(Output({"-p", name, "-a", "update_database"}), HasSubstr(": Lines read: 1, entries: 1."));
   EXPECT_EQ(ShowDatabase("copy"), ShowDatabase("first"));
 
   const RunResult wrong = Run({"-p", "copy", "-a", "import_database", "-d", logAnalysisInfo});

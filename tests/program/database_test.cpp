@@ -141,10 +141,12 @@ TEST_P(DatabaseTest, KeepsTheOldEntriesWhenTheNewLogIsOfAnotherKind) {
 }
 
 TEST_P(DatabaseTest, GoesOnWhenItsProfileHasGotAFieldOrAGroup) {
-  WriteFile("logs/access.log", Line(1, "/", 10));
-  Output({"-p", "web", "-a", "build_database"});
   std::string profile = ReadFile("profiles/web.cfga");
   const std::string fields = "database.fields = {";
+  const std::string lost = "log.fields.lost.type = \"flat\"\ndatabase.fields.lost.log_field = \"lost\"\n";
+  WriteFile("profiles/web.cfga", std::string(profile).insert(profile.find(fields), lost));
+  WriteFile("logs/access.log", Line(1, "/", 10));
+  Output({"-p", "web", "-a", "build_database"});
   profile.insert(profile.find(fields) + fields.size(), " referrer = { suppress_bottom = \"3\" }");
   profile.insert(profile.find(fields),
                  "database.cross_reference_groups.by_page.fields = { page = \"\" hits = \"\" }\n");

@@ -2,7 +2,6 @@
 
 using testing::ElementsAre;
 using testing::HasSubstr;
-using testing::StartsWith;
 
 class ProcessLogsTest : public ProgramTest {
  protected:
@@ -37,7 +36,7 @@ TEST_F(ProcessLogsTest, PrintsOneRecordForEachLine) {
                                              "01/Mar/2024 04:05:06,J. Doe,\"/a,b\",\"say \\\"\"hi\\\"\", x\",1",
                                              "01/Mar/2024 04:05:07,-,(empty),(empty),1"));
   EXPECT_THAT(run.errors,
-              StartsWith("Lines read: 3, entries: 2. Lines with an entry or a part of one: 2, without a usable "
+              HasSubstr(": Lines read: 3, entries: 2. Lines with an entry or a part of one: 2, without a usable "
                          "date and time: 1. '-v v' shows"));
   RunResult traced = Run({"-p", "web", "-a", "pl", "-v", "p"});
   EXPECT_THAT(traced.errors, HasSubstr("Rejected: '{corrupt}' is not a date"));

@@ -11,6 +11,7 @@
 #include "program/running_server.h"
 
 using testing::AllOf;
+using testing::ContainsRegex;
 using testing::HasSubstr;
 using testing::Not;
 
@@ -33,6 +34,7 @@ class ReportPagesTest : public ProgramTest {
     log += Line("10.0.0.4", "09/Mar/2024:13:00:00", "/=1+1") +
            Line("10.0.0.4", "09/Mar/2024:13:00:01", "/<b>{=volatile.k=}$lang_stats");
     WriteFile("web.log", log);
+    std::filesystem::copy(KORVANE_INSTALLATION "/LogAnalysisInfo/Fonts", logAnalysisInfo + "Fonts");  // of graphs
     Output({"-a", "new_profile", "-name", "web", "-log", logAnalysisInfo + "web.log"});
     Output({"-p", "web", "-a", "build_database", "-v", "0"});
     server.emplace(logAnalysisInfo);
@@ -59,30 +61,37 @@ std::vector<std::string> Links(const std::string& page) {
   return links;
 }
 
-// The part of an address that decides how the page is made: its names, and the report.
+// The part of an address that decides how the page is made: its names, the profile, the report, and the fields of
+// filters.
 std::string KindOf(const std::string& link) {
   std::string kind;
   for (size_t at = 0; at != link.npos; at = link.find('&', at + 1)) {
     const std::string field = link.substr(at, link.find('&', at + 1) - at);
-    const bool counts = field.starts_with("&r=") || field.starts_with("/?dp=") || field.starts_with("&s=");
-    kind += counts ? field : field.substr(0, field.find('='));
+    const bool counts =
+        field.starts_with("&p=") || field.starts_with("&r=") || field.starts_with("/?dp=") || field.starts_with("&s=");
+    kind += counts ? field : field.substr(0, field.find(field.starts_with("&f=") ? '~' : '='));
   }
   return kind;
 }
 
 TEST_F(ReportPagesTest, EachLinkLeadsToAPage) {
+  // Its fields have names of their own.
+  Output({"-a", "new_profile", "-name", "iis", "-log", KORVANE_SOURCE "/samples/w3c_extended.log"});
+  Output({"-p", "iis", "-a", "build_database", "-v", "0"});
   std::set<std::string> seen;
-  std::deque<std::string> open = {"/?dp=report&p=web"};
-  while (!open.empty() && seen.size() < 150) {
-    const std::string link = open.front();
-    open.pop_front();
-    const HttpResponse response = browser->Get(link);
-    ASSERT_EQ(response.status, 200) << link << "\n" << response.body;
-    EXPECT_THAT(response.body, Not(HasSubstr("$lang_"))) << link;
-    for (const std::string& next : Links(response.body)) {
-      const bool isReport = next.starts_with("/?dp=report") || next.starts_with("/?dp=graph");
-      if (isReport && next.find("as=pdf") == next.npos && seen.insert(KindOf(next)).second) open.push_back(next);
+  std::vector<std::string> links = {"/?dp=report&p=web", "/?dp=report&p=iis"};
+  for (int clicks = 0; clicks < 3; clicks++) {
+    std::vector<std::string> following;
+    for (const std::string& link : links) {
+      const HttpResponse response = browser->Get(link);
+      ASSERT_EQ(response.status, 200) << link << "\n" << response.body;
+      EXPECT_THAT(response.body, Not(ContainsRegex("[$]lang_[a-z]+[.]"))) << link;
+      for (const std::string& next : Links(response.body)) {
+        const bool isReport = next.starts_with("/?dp=report") || next.starts_with("/?dp=graph");
+        if (isReport && next.find("as=pdf") == next.npos && seen.insert(KindOf(next)).second) following.push_back(next);
+      }
     }
+    links = following;
   }
   EXPECT_GT(seen.size(), 60u);
 }
@@ -138,6 +147,8 @@ TEST_F(ReportPagesTest, SayWhatIsWrongWithAnAddress) {
       {"/?dp=report&p=web&f=gone~in~a&f=page~in~/docs/", 400, "~in~/docs/\">Show the report without this filter"},
       {"/?dp=report&p=web&f=page~re~(a", 400, "(a&#39; is not a valid regular expression"},
       {"/?dp=report&p=web&f=date_time~in~05/Mar/1960", 200, "No data with these filters"},
+      {"/?dp=report&p=web&f=size~isnot~5", 400, "The field size holds numbers"},
+      {"/?dp=report&p=web&f=ssession_page~is~/", 400, "ssession_page is counted by reports"},
       {"/?dp=report&p=web&r=page&n=gone", 400, "This profile has no field gone"},
       {"/?dp=report&p=web&r=log_entries&c=page&c=label.x", 400, "This profile has no field label.x"},
       {"/?dp=report&p=web&r=log_entries&c=visitors", 400, "Log entries have no field visitors"},
@@ -253,7 +264,8 @@ TEST_F(ReportPagesTest, TypedFiltersBecomeWhatIsMeant) {
 
 // Pages show letters that the log has escaped.
 TEST_F(ReportPagesTest, TypedFiltersFindPartsOfNamesAndLetters) {
-  WriteFile("doors.log", Line("10.0.0.1", "01/Mar/2024:10:00:00", "/t%C3%BCr"));
+  WriteFile("doors.log",
+            Line("10.0.0.1", "01/Mar/2024:10:00:00", "/t%C3%BCr") + Line("10.0.0.1", "01/Mar/2024:10:00:00", "/"));
   Output({"-a", "new_profile", "-name", "doors", "-log", logAnalysisInfo + "doors.log"});
   Output({"-p", "doors", "-a", "build_database", "-v", "0"});
   for (auto [typed, settled] : {
@@ -261,6 +273,7 @@ TEST_F(ReportPagesTest, TypedFiltersFindPartsOfNamesAndLetters) {
            std::pair{"page~is~%C3%BC", "page~like~%2A%25C3%25BC%2A"},
            std::pair{"page~islike~*%C3%BCr", "page~like~%2A%25C3%25BCr"},
            std::pair{"page~isnot~r", "page~notlike~%2Ar%2A"},
+           std::pair{"page~is~/+(default+page)", "page~in~/%7Bdefault%7D"},
            std::pair{"date_time~is~99/Mar/2024", "date_time~in~99/Mar/2024"},
        }) {
     const std::string address = "/?dp=report&p=doors&f=";

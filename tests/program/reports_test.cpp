@@ -709,9 +709,16 @@ TEST_P(ReportsOfAnyDatabaseTest, ActionsPrintWhatTheDatabaseHolds) {
   // Filters may name items as reports show them, and count for sessions, too.
   EXPECT_THAT(output({"print_values", "-f", "page within 'docs' and search_phrase within '(no search phrase)'"}),
               AllOf(HasSubstr("hits: 1\n"), HasSubstr("ssessions: 1\n"), HasSubstr("begin: 01/Mar/2024 23:50:00\n")));
-  // What follows a typing error could be everything.
-  EXPECT_THAT(Run({"-p", "web", "-a", "remove_database_data", "-f", "not (page within '/dcos/')"}).errors,
-              HasSubstr("'/dcos/'"));
+  // What follows a typing error could be everything, and so could what a script says whose variable is not set.
+  for (const auto& [filter, reason] : {std::pair("not (page within '/dcos/')", "'/dcos/'"),
+                                       {"", "write: -f true"},
+                                       {"()", "write: -f true"},
+                                       {"hostname within ''", "names ''"},
+                                       {"hostname matches_regexp ''", "names ''"}}) {
+    const RunResult removal = Run({"-p", "web", "-a", "remove_database_data", "-f", filter});
+    EXPECT_EQ(removal.status, 255) << filter;
+    EXPECT_THAT(removal.errors, HasSubstr(reason)) << filter;
+  }
   EXPECT_EQ(
       output({"print_subitems", "-fn", "page"}),
       "Hierarchy for page:\nSubpages of \"\":\n  \"/docs/\"\n  \"/b\"\n\nSubpages of \"/docs/\":\n  \"/docs/a\"\n\n");
@@ -729,4 +736,12 @@ TEST_P(ReportsOfAnyDatabaseTest, ActionsPrintWhatTheDatabaseHolds) {
     EXPECT_EQ(Evaluate("ksql_query_upload_to_database('" + query + "', 'Mine')", {"-p", "web"}), "");
   }
   EXPECT_EQ(output({"execute_sql_query", "-sq", "select n, m from mine"}), "n, m\n1, 1\n2, 2\n");
+
+  // Nobody finds a visitor who was to be forgotten in the result of his removal.
+  output({"remove_database_data", "-f", "hostname within '10.0.0.1'"});
+  EXPECT_THAT(
+      ReadFile("Databases/web/removal.outcome.cfg"),
+      AllOf(HasSubstr("removed from the database: 1. Fields of the filter: hostname"), Not(HasSubstr("10.0.0"))));
+  output({"remove_database_data"});
+  EXPECT_THAT(output({"print_values"}), HasSubstr("hits: 0\n"));
 }

@@ -18,6 +18,7 @@ TEST_F(ProgramTest, TellsOfTheFirstBuildOnlyWhereThatIsAllowed) {
   Output(
       {"-a", "new_profile", "-name", "site", "-format", "acme", "-log", KORVANE_SOURCE "/samples/apache_combined.log"});
   Output({"-p", "site", "-a", "build_database"});
+  Output({"-p", "site", "-a", "remove_database_data", "-f", "true"});  // later actions change nothing
 
   const std::string request = "log_entries_accepted=14&build_duration=";
   const std::string shown = Output({"-p", "site", "-a", "talkback"});

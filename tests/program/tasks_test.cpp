@@ -46,6 +46,7 @@ TEST_F(TasksTest, DueEntriesRunAndHidePasswords) {
   const RunResult result = Run({"-scheduler"}, {"KORVANE_MESSAGE_LOGGING=1"});
   EXPECT_EQ(result.status, 255);
   EXPECT_THAT(result.errors, HasSubstr("The job 'broken' never runs"));
+  EXPECT_EQ(result.output, "") << "cron would mail it";
   ASSERT_TRUE(WaitFor([&] { return Count("TaskLog", "END_TASK\trun_scheduler_task") == 1; }));
   EXPECT_TRUE(Exists("note_web_one") && Exists("note_web_two") && !Exists("note_mail"));
   EXPECT_EQ(ReadFile("Output"), "--password x1secretx1\n");

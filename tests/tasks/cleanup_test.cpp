@@ -65,6 +65,9 @@ TEST_F(CleanUp, OldFilesGoAndTheRestStays) {
       {"IPC/.Task-7-Status.7-0", 11 * minute, false},
       {"IPC/MasterProcessLock.7", 11 * minute, false},
       {"IPC/URL", 900 * day, true},
+      {"IPC/LastSchedulerPass", 900 * day, true},
+      {"IPC/GeneratingReport_1_2", 31 * day, false},
+      {"IPC/Killed", 29 * day, true},
   };
   for (const auto& file : files) installation.WriteOldFile(file.name, file.age);
   for (const char* directory : {"TemporaryFiles/tree/old", "TemporaryFiles/tree", "TemporaryFiles/samples",

@@ -41,8 +41,6 @@ class ExportFileReader {
 
   // The next line without its end, good until the next call. False at the end of the file.
   bool ReadLine(std::string_view& line);
-  // The number of that line, from 1.
-  uint64_t GetLineNumber() const { return lineNumber; }
   // Bytes of the lines so far.
   uint64_t GetPosition() const { return sum.size - (end - begin); }
   // The sum of a file that was read to its end.

@@ -20,8 +20,9 @@ class ItemIndex {
     uint32_t offset;   // of the text in ItemTexts
   };
 
-  // Uses the file if it was made with the same rule for capital letters. Otherwise, and without a path, it knows no
-  // item yet. What is added to it while the file has room is there at once; the rest comes with Save.
+  // Uses the file if it was made with the same rule for capital letters, and a writer only if the disk has not changed
+  // it. Otherwise, and without a path, it knows no item yet. What is added to it while the file has room is there at
+  // once; the rest comes with Save.
   ItemIndex(const std::string& path, bool ignoresCase, bool readOnly);
 
   uint32_t Hash(std::string_view text, bool ignoreCase) const {
@@ -53,7 +54,9 @@ class ItemIndex {
   using Slots = std::vector<Slot>;
 
   bool UseFile();
+  bool IsAsWritten();
   Header& FileHeader() const;
+  uint64_t& FileSum() const;
   void Put(const Slot& item);
   void TakeIntoMemory(Slots newSlots);
   void Double();

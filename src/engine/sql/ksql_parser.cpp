@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <cctype>
 #include <charconv>
 
 #include "base/debug_output.h"
@@ -30,6 +31,12 @@ KSQLCondition Negate(KSQLCondition condition) {
   KSQLCondition inverse{.type = KSQLConditionType::Not};
   inverse.parts.push_back(std::move(condition));
   return inverse;
+}
+
+// Scripts, whose own texts have single quotes, write values in double ones: page = "/a". Names begin with a letter.
+bool IsQuotedValue(const KSQLToken& token) {
+  const char first = token.text.empty() ? '\0' : token.text[0];
+  return token.kind == Kind::QuotedName && !isalpha(static_cast<unsigned char>(first)) && first != '_';
 }
 
 class KSQLParser {
@@ -347,14 +354,16 @@ KSQLCondition KSQLParser::ReadCondition() {
   KSQLCondition list{.type = KSQLConditionType::Or};
   do list.parts.push_back(ReadAlternative());
   while (Take("or"));
-  return list.parts.size() == 1 ? KSQLCondition(std::move(list.parts[0])) : list;
+  if (list.parts.size() == 1) return std::move(list.parts[0]);
+  return list;
 }
 
 KSQLCondition KSQLParser::ReadAlternative() {
   KSQLCondition list{.type = KSQLConditionType::And};
   do list.parts.push_back(ReadConditionPart());
   while (Take("and"));
-  return list.parts.size() == 1 ? KSQLCondition(std::move(list.parts[0])) : list;
+  if (list.parts.size() == 1) return std::move(list.parts[0]);
+  return list;
 }
 
 KSQLCondition KSQLParser::ReadConditionPart() {
@@ -396,10 +405,10 @@ KSQLCondition KSQLParser::ReadComparison() {
 KSQLOperand KSQLParser::ReadOperand() {
   KSQLOperand operand;
   const KSQLToken& token = Next();
-  if (IsNameNext()) {
+  if (IsNameNext() && !IsQuotedValue(token)) {
     operand.kind = KSQLOperand::Kind::Column;
     operand.column = ReadColumn();
-  } else if (token.kind == Kind::Number || token.kind == Kind::Text) {
+  } else if (token.kind == Kind::Number || token.kind == Kind::Text || token.kind == Kind::QuotedName) {
     operand.kind = token.kind == Kind::Number ? KSQLOperand::Kind::Number : KSQLOperand::Kind::Text;
     operand.constant = token.text;
     position++;

@@ -83,7 +83,9 @@ class CountColumn final : public ResultColumn {
 };
 
 int64_t Add(int64_t a, int64_t b) {
-  return static_cast<int64_t>(static_cast<uint64_t>(a) + static_cast<uint64_t>(b));  // may overflow
+  int64_t sum;
+  if (__builtin_add_overflow(a, b, &sum)) throw Error("$lang_messages.ERROR_KSQL_SUM_TOO_LARGE");
+  return sum;
 }
 double Add(double a, double b) {
   return a + b;

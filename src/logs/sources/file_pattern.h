@@ -12,7 +12,7 @@ class ConfigNode;
 struct FilePattern {
   FilePattern(ConfigNode* entry, std::string_view path);
   bool IsOneName() const;
-  bool IsOneFile() const { return IsOneName() && !inSubdirectories; }
+  bool IsOneFile() const { return IsOneName() && !inSubdirectories && !inSeveralFolders; }
   bool Matches(const std::string& fileName) const {
     return matchesWholeName ? expression.MatchesWhole(fileName) : expression.Matches(fileName);
   }
@@ -21,6 +21,7 @@ struct FilePattern {
   std::string name;       // a wildcard pattern or a regular expression
   bool isRegularExpression;
   bool inSubdirectories;
+  bool inSeveralFolders = false;  // "*" and "?" stand for other characters in the directory, too
 
  private:
   Regexp expression;

@@ -1,6 +1,9 @@
 #include "logs/sources/local_files.h"
 
+#include <glob.h>
+#include <linux/magic.h>
 #include <sys/stat.h>
+#include <sys/vfs.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -21,6 +24,8 @@ FilePattern GetLocalFilePattern(ConfigNode* entry) {
   if (IsDirectory(path) && !path.ends_with('/')) path += '/';
   FilePattern pattern(entry, path);
   if (pattern.directory.empty()) pattern.directory = "./";
+  pattern.inSeveralFolders =
+      pattern.directory.find_first_of("*?") != std::string::npos && !IsDirectory(pattern.directory);
   return pattern;
 }
 
@@ -47,7 +52,29 @@ class FileSearch {
   const FilePattern& pattern;
   const bool mayBeUnreadable;  // a directory that cannot be read has no files
   std::vector<Found> found;
+  std::string endless;  // the names of these files
 };
+
+// Files such as /proc/kmsg have no length and no end: whoever reads them waits for ever.
+bool IsEndless(const std::string& path, const struct stat& status) {
+  struct statfs system {};
+  return status.st_size == 0 && statfs(path.c_str(), &system) == 0 &&
+         (system.f_type == PROC_SUPER_MAGIC || system.f_type == SYSFS_MAGIC);
+}
+
+std::vector<std::string> FindFolders(const FilePattern& pattern) {
+  if (!pattern.inSeveralFolders) return {pattern.directory};
+  std::string escaped;
+  for (char c : pattern.directory) {
+    if (c == '[' || c == '\\') escaped += '\\';
+    escaped += c;
+  }
+  glob_t found{};
+  std::vector<std::string> folders;
+  if (glob(escaped.c_str(), 0, nullptr, &found) == 0) folders.assign(found.gl_pathv, found.gl_pathv + found.gl_pathc);
+  globfree(&found);
+  return folders;
+}
 
 ListedFile Describe(const std::string& path, const struct stat& status) {
   return {path, static_cast<uint64_t>(status.st_size),
@@ -71,6 +98,9 @@ void FileSearch::Search(const std::string& directory, bool isInFolder) {
     const bool isLink = S_ISLNK(own.st_mode);
     if (entry.isDirectory) {
       if (!isLink) Search(entry.path, true);
+    } else if (S_ISREG(status.st_mode) && IsEndless(entry.path, status)) {
+      constexpr size_t longestText = 500;
+      if (endless.size() < longestText) endless += (endless.empty() ? "" : ", ") + entry.path;
     } else if (S_ISREG(status.st_mode)) {
       found.push_back({Describe(entry.path, status), isLink, {status.st_dev, status.st_ino}});
     }
@@ -78,6 +108,7 @@ void FileSearch::Search(const std::string& directory, bool isInFolder) {
 }
 
 std::vector<ListedFile> FileSearch::TakeFiles() {
+  if (!endless.empty()) ReportLogChange(ctx, "$lang_messages.MSG_ENDLESS_FILES", {endless});
   std::stable_partition(found.begin(), found.end(), [](const Found& one) { return !one.isLink; });
   std::set<std::pair<dev_t, ino_t>> taken;
   std::vector<ListedFile> files;
@@ -98,7 +129,7 @@ void RaiseIfClosed(const std::string& path, int error) {
 std::vector<ListedFile> FindLocalFiles(RunContext& ctx, const FilePattern& pattern, bool mayBeUnreadable) {
   if (!pattern.IsOneFile()) {
     FileSearch search(ctx, pattern, mayBeUnreadable);
-    search.Search(pattern.directory);
+    for (const std::string& folder : FindFolders(pattern)) search.Search(folder, pattern.inSeveralFolders);
     return search.TakeFiles();
   }
   // It may be readable in a directory that is not, or be a pipe. A page that waited for one might never come.

@@ -1,6 +1,7 @@
 #include "logs/sources/log_data_reader.h"
 
 #include <algorithm>
+#include <set>
 #include <utility>
 
 #include "base/debug_output.h"
@@ -68,7 +69,7 @@ bool LogDataReader::NextFile() {
 void LogDataReader::NoteFinishedFile(const sstring& nextState) {
   isFinished = isFinished && seen->places.GetEnd() == position;
   if (nextState == fileState) return;  // the next file of an archive
-  if (isFinished && !fileState.empty()) seen->AddFinished(fileState);
+  if (isFinished && !fileState.empty()) seen->FinishCurrentFile(fileState);
   fileState = nextState;
   isFinished = true;
 }
@@ -104,11 +105,12 @@ void LogDataReader::LookAhead(const std::function<size_t(std::string_view)>& loo
     if (!ReadAhead()) return;
     again = look(std::string_view(ahead).substr(start));
   }
-  if (isReadTwice && again != isEnough && LookBehind(ahead.substr(ahead.size() - again), look)) ReadAgainFrom(position);
+  if (isReadTwice && again != isEnough && LookFurther(ahead.substr(ahead.size() - again), look))
+    ReadAgainFrom(position);
 }
 
 // Shows the text behind what is ahead, and this in front of it. False where there is none.
-bool LogDataReader::LookBehind(std::string shown, const std::function<size_t(std::string_view)>& look) {
+bool LogDataReader::LookFurther(std::string shown, const std::function<size_t(std::string_view)>& look) {
   for (bool hasText = false;; hasText = true) {
     StopIfCancelled();
     const size_t again = shown.size();
@@ -147,7 +149,7 @@ static char GetKind(char c) {
 // Whether the text may end within a line: in a log that grows, or where the line before has another end. Tables that
 // other programs have written often lack the last line end.
 bool LogDataReader::MayBeInLine() const {
-  if (!seen || seen->hasGrown) return true;
+  if (seen->hasGrown) return true;
   const std::string_view known(recent);
   size_t lineEnd = known.rfind('\n');
   const size_t last = known.find_last_not_of('\0');
@@ -194,7 +196,11 @@ void LogDataReader::SkipSeenData() {
   } else if (nuls > 0) {
     SkipTextAfter(nuls);
   }
-  if (position == 0 && source.mode == ReadMode::New) SkipMovedText();
+  // It may have been rotated since.
+  const std::string pathname = source.GetTypeName();
+  for (const std::string& name : std::set<std::string>{FindNameOfLog(pathname), pathname}) {
+    if (position == 0 && source.mode == ReadMode::New) SkipMovedText(seen->FindNewestRecordOf(name));
+  }
   if (position == 0) return;
   DebugLine(Debug::LogSources, "Seen before: ", position, " bytes of ", source.GetTypeName());
   skippedBeginning = std::string_view(seen->beginning).substr(0, position);
@@ -221,8 +227,7 @@ void LogDataReader::FindPlaces() {
 
 // The text is no longer where it was: some programs cut their log from the front, and one that comes back from a backup
 // lacks its last lines.
-void LogDataReader::SkipMovedText() {
-  const SeenDataRecord* record = seen->FindNewestRecordOf(source.GetTypeName());
+void LogDataReader::SkipMovedText(const SeenDataRecord* record) {
   if (!record || source.GetFileSize() == 0) return;
   PlaceSearch search(record->places);
   if (search.IsOver()) return;

@@ -22,8 +22,8 @@ class LogDataReader {
 
   // Goes on to the next file. False after the last one.
   bool NextFile();
-  // At most `size` bytes (1 KB or more); 0 at the end of the file. Lines may be split between blocks. NULs are left to
-  // RemoveHoles.
+  // At most `size` bytes, which must have room for a character; 0 at the end of the file. Lines may be split between
+  // blocks. NULs are left to RemoveHoles.
   size_t Read(char* buffer, size_t size);
   // Shows the text that comes next, and comes back. `look` gets it piece by piece until the end, or until it returns
   // `isEnough`; else it returns how many of the last bytes must come again in front of the next piece. What takes long
@@ -49,12 +49,12 @@ class LogDataReader {
 
  private:
   void NoteFinishedFile(const sstring& nextState);
-  bool LookBehind(std::string shown, const std::function<size_t(std::string_view)>& look);
+  bool LookFurther(std::string shown, const std::function<size_t(std::string_view)>& look);
   void ReadAgainFrom(uint64_t place);
   void SkipSeenData();
   bool SkipKnownText(const SeenDataRecord& record);
   void FindPlaces();
-  void SkipMovedText();
+  void SkipMovedText(const SeenDataRecord* record);
   void SkipTextAfter(uint64_t nuls);
   void SkipTo(uint64_t end);
   void SkipText(uint64_t bytes);

@@ -55,8 +55,9 @@ std::unique_ptr<LogSource> CreateLogSourcesFromNode(Profile* profile, ConfigNode
   return all;
 }
 
-void ReportMissingLogData(RunContext& ctx, const char* message, std::initializer_list<std::string_view> parameters) {
-  ctx.State<LogSourceState>().missingData.push_back(GetMessageText(ctx, message, parameters));
+void ReportMissingLogData(RunContext& ctx, const char* message, std::initializer_list<std::string_view> parameters,
+                          bool isTriedAgain) {
+  ctx.State<LogSourceState>().missingData.push_back({GetMessageText(ctx, message, parameters), isTriedAgain});
 }
 
 void ReportLogChange(RunContext& ctx, const char* message, std::initializer_list<std::string_view> parameters) {
@@ -68,17 +69,24 @@ std::string TakeLogChanges(RunContext& ctx) {
   return std::exchange(ctx.State<LogSourceState>().changes, {});
 }
 
-void CheckMissingLogSources(RunContext& ctx) {
+std::string TakeMissingLogData(RunContext& ctx) {
   constexpr size_t mostReasons = 10;
-  const std::vector<std::string> missing = std::exchange(ctx.State<LogSourceState>().missingData, {});
-  if (missing.empty()) return;
-  std::string reasons = missing[0];
-  for (size_t i = 1; i < std::min(missing.size(), mostReasons); i++) reasons += " " + missing[i];
+  const std::vector<MissingLogData> missing = std::exchange(ctx.State<LogSourceState>().missingData, {});
+  std::string reasons;
+  for (size_t i = 0; i < std::min(missing.size(), mostReasons); i++) reasons += (i > 0 ? " " : "") + missing[i].reason;
   if (missing.size() > mostReasons) {
     const std::string others = std::to_string(missing.size() - mostReasons);
     reasons += " " + GetMessageText(ctx, "$lang_messages.MSG_MORE_LOG_DATA_MISSING", {others});
   }
-  throw Error("$lang_messages.ERROR_LOG_SOURCES_MISSING", {reasons});
+  return reasons;
+}
+
+void CheckMissingLogSources(RunContext& ctx) {
+  const bool isTriedAgain = std::ranges::all_of(ctx.State<LogSourceState>().missingData, &MissingLogData::isTriedAgain);
+  const std::string reasons = TakeMissingLogData(ctx);
+  if (reasons.empty()) return;
+  throw Error(isTriedAgain ? "$lang_messages.ERROR_LOG_SOURCES_MISSING" : "$lang_messages.ERROR_LOG_DATA_LEFT_OUT",
+              {reasons});
 }
 
 Error MakeNoDataError(LogSource& source) {

@@ -106,13 +106,16 @@ std::unique_ptr<LogSource> CreateLogSourcesFromNode(Profile* profile, ConfigNode
 // The steps that it takes to read the sources of a profile, for DefineProgressSteps.
 std::vector<sstring> GetReadingSteps(const Profile& profile);
 // Notes that some log data cannot be read. The run goes on with the rest.
-void ReportMissingLogData(RunContext& ctx, const char* message, std::initializer_list<std::string_view> parameters);
+void ReportMissingLogData(RunContext& ctx, const char* message, std::initializer_list<std::string_view> parameters,
+                          bool isTriedAgain = true);
 // Notes something that has happened to a log, for the outcome of the run. Nobody needs to do the run again.
 void ReportLogChange(RunContext& ctx, const char* message, std::initializer_list<std::string_view> parameters);
 // A sentence with a blank before it for each of these, which are forgotten.
 std::string TakeLogChanges(RunContext& ctx);
 // At the end of a run, when the rest is stored: raises when some log data was missing.
 void CheckMissingLogSources(RunContext& ctx);
+// Why it was; empty when all was there. It is forgotten then.
+std::string TakeMissingLogData(RunContext& ctx);
 // What a run says that needs log data and found none in the source.
 Error MakeNoDataError(LogSource& source);
 // The source that one entry of such a group describes.

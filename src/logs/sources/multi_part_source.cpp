@@ -22,7 +22,7 @@ void MultiPartLogSourceFile::ScanForMatches() {
 }
 
 void MultiPartLogSourceFile::Open() {
-  std::vector<std::string>& missing = ctx.State<LogSourceState>().missingData;
+  std::vector<MissingLogData>& missing = ctx.State<LogSourceState>().missingData;
   missing.clear();
   size_t failures = 0;
   for (auto& part : parts) {
@@ -33,7 +33,7 @@ void MultiPartLogSourceFile::Open() {
       part->Open();
     } catch (const Error& error) {
       if (mode != ReadMode::New || ++failures == parts.size()) throw;
-      missing.push_back(GetErrorText(ctx, error));
+      missing.push_back({GetErrorText(ctx, error)});
     }
   }
   current = 0;
@@ -47,7 +47,7 @@ bool MultiPartLogSourceFile::OpenNextFileOfPart() {
     return true;
   } catch (const ConnectionLost& lost) {
     if (!hasData || (mode != ReadMode::New && mode != ReadMode::All)) throw;
-    ctx.State<LogSourceState>().missingData.push_back(GetErrorText(ctx, lost));
+    ctx.State<LogSourceState>().missingData.push_back({GetErrorText(ctx, lost)});
     return false;
   }
 }

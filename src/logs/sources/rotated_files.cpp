@@ -106,6 +106,17 @@ std::vector<std::string> ListPatternsOfLog(std::string_view log) {
   return {name + kind + "*", name + "*" + kind + "*", start + "([-_.]" + part + end, start + "(" + part + end};
 }
 
+// Where folders have dates as names, as in /logs/2026/12/01/, all of them have parts of the log.
+std::string FindPatternOfFolder(std::string folder) {
+  static const Regexp date =
+      CompileRegexp("/(19|20)[0-9][0-9][-_./]?(0[1-9]|1[0-2])([-_./]?[0-3][0-9])?([-_.T/]?[0-2][0-9])?/");
+  RegexpMatch match;
+  if (!date.Search(folder, match)) return folder;
+  const auto start = folder.begin() + static_cast<ptrdiff_t>(match.Start(0));
+  std::replace_if(start, start + static_cast<ptrdiff_t>(match[0].size()), IsDigit, '?');
+  return folder;
+}
+
 }  // namespace
 
 void SortByAge(std::vector<ListedFile>& files) {
@@ -129,8 +140,13 @@ bool MayBePartsOfOneLog(std::string_view path, std::string_view other) {
   return !Contains(other, '/') || ReadName(path).log == ReadName(other).log;
 }
 
+std::string FindNameOfLog(std::string_view path) {
+  return ReadName(path).log;
+}
+
 std::string FindPatternOfLog(const std::string& path) {
   const std::string folder = path.substr(0, path.rfind('/') + 1);
+  const std::string folders = FindPatternOfFolder(folder);
   const std::string fileName = path.substr(folder.size()), log = ReadName(fileName).log;
   std::vector<std::string> names{fileName};
   for (const DirectoryEntry& entry : ListDirectoryEntries(folder)) {
@@ -140,13 +156,13 @@ std::string FindPatternOfLog(const std::string& path) {
   const bool isRotated = log.ends_with("log") || std::ranges::any_of(names, [&](const std::string& name) {
                            return name.size() > log.size() && name.starts_with(log) && isPart(name);
                          });
-  if (!isRotated) return path;
+  if (!isRotated) return folders + fileName;
   for (const std::string& pattern : ListPatternsOfLog(log)) {
     const Regexp expression = CompileRegexp(pattern.starts_with('^') ? pattern : WildcardToRegexp(pattern, false));
     const auto isRight = [&](const std::string& name) { return expression.MatchesWhole(name) == isPart(name); };
-    if (std::ranges::all_of(names, isRight)) return folder + pattern;
+    if (std::ranges::all_of(names, isRight)) return folders + pattern;
   }
-  return path;
+  return folders + fileName;
 }
 
 int64_t FindDateOfPart(std::string_view path) {

@@ -16,9 +16,12 @@ void SortByAge(std::vector<ListedFile>& files);
 // What has no path, as the output of a command, may be any log.
 bool MayBePartsOfOneLog(std::string_view path, std::string_view other);
 
+// The name that the newest part of a log has, by that of any part: access.log for access.log.2.gz.
+std::string FindNameOfLog(std::string_view path);
+
 // The pattern for all parts of the log to which a file belongs, also those to come, and for no other file of its
-// folder. Where wildcards cannot tell them apart, the name is a regular expression, from "^" to "$". The path itself
-// where it is no log that goes on.
+// folder. Of folders that are named by dates it names all. Where wildcards cannot tell the files apart, the name is a
+// regular expression, from "^" to "$". The path itself where it is no log that goes on.
 std::string FindPatternOfLog(const std::string& path);
 
 // The date in the name of a rotated file, in seconds since 1970; 0 without one.

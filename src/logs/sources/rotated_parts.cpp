@@ -50,7 +50,7 @@ void ReportUnreadParts(RunContext& ctx, Profile* profile, const SeenData& seen, 
   for (const std::string& log : logs) {
     if (log.starts_with('/')) folders[GetFolder(log)].insert(log);  // others are on another machine
   }
-  std::vector<std::string>& missing = ctx.State<LogSourceState>().missingData;
+  std::vector<MissingLogData>& missing = ctx.State<LogSourceState>().missingData;
   for (const auto& [folder, logsOfFolder] : folders) {
     const size_t numMissing = missing.size();
     std::map<std::string, std::string> parts;
@@ -60,6 +60,6 @@ void ReportUnreadParts(RunContext& ctx, Profile* profile, const SeenData& seen, 
     }
     missing.resize(numMissing);  // these files are no part of the log
     for (const auto& [log, part] : parts)
-      ReportMissingLogData(ctx, "$lang_messages.ERROR_LOG_ROTATED", {log, part, FindPatternOfLog(part)});
+      ReportMissingLogData(ctx, "$lang_messages.ERROR_LOG_ROTATED", {log, part, FindPatternOfLog(part)}, false);
   }
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <iterator>
 #include <map>
+#include <optional>
 #include <set>
 #include <string>
 #include <utility>
@@ -58,22 +59,42 @@ void SendActionCompletedEmail(RunContext& ctx) {
 
 namespace {
 
+// The profile names the mail server, too. Afterwards there is none: the list of profiles may be read anew.
+class MailForProfile {
+ public:
+  MailForProfile(RunContext& ctx, ConfigNode* profile) : ctx(ctx) { SetCurrentProfile(ctx, profile); }
+  ~MailForProfile() { SetCurrentProfile(ctx, nullptr); }
+  MailForProfile(const MailForProfile&) = delete;
+
+ private:
+  RunContext& ctx;
+};
+
+// Who wants to hear of the profile; "" for nobody. Nothing when there is no such profile, or its file is damaged.
+std::optional<std::string> FindAddress(RunContext& ctx, const std::string& name) {
+  try {
+    ConfigNode* profile = ctx.processState.profiles->FindSubnode(name);
+    if (!profile) return {};
+    ConfigNode* option = FindOption(ctx, profile, "network.actions_email_address");
+    return std::string(option ? option->GetText() : "");
+  } catch (const Error&) {
+    return {};
+  }
+}
+
 struct Addressee {
-  ConfigNode* profile;               // one that names the address: it may name the mail server, too
+  ConfigNode* profile;               // one that names the address
   std::set<std::string> profiles{};  // all that do
 };
 
-// Who wants to hear of the profiles, by address.
+// By address
 std::map<std::string, Addressee> FindAddressees(RunContext& ctx, const std::vector<sstring>& profiles) {
   std::map<std::string, Addressee> addressees;
   for (const std::string& name : profiles) {
-    try {
-      ConfigNode* profile = ctx.processState.profiles->FindSubnode(name);
-      ConfigNode* option = profile ? FindOption(ctx, profile, "network.actions_email_address") : nullptr;
-      const std::string address(option ? option->GetText() : "");
-      if (!address.empty()) addressees.try_emplace(address, Addressee{profile}).first->second.profiles.insert(name);
-    } catch (const Error&) {  // its file is damaged, which may be what failed
-    }
+    const std::string address = FindAddress(ctx, name).value_or("");
+    if (address.empty()) continue;
+    const Addressee addressee = {ctx.processState.profiles->FindSubnode(name)};
+    addressees.try_emplace(address, addressee).first->second.profiles.insert(name);
   }
   return addressees;
 }
@@ -110,7 +131,7 @@ void SendResultsTo(RunContext& ctx, const std::string& address, const Addressee&
     label = GetMessageText(ctx, "$lang_admin.action_emails.several_profiles", {std::to_string(count)});
     result = text;
   }
-  SetCurrentProfile(ctx, addressee.profile);
+  const MailForProfile current(ctx, addressee.profile);
   SendResult(ctx, address, wanted == "failed", action, label, result);
 }
 
@@ -133,26 +154,26 @@ std::vector<FailedStep> SendResultEmails(RunContext& ctx, const SeveralRuns& run
 
 namespace {
 
-// The profiles for which the job works; all when it names none that exists.
+// The profiles for which the job works, each once; all when it names none that can be read.
 std::vector<sstring> GetProfilesOfJob(RunContext& ctx, ConfigNode* job) {
-  std::vector<sstring> profiles;
+  std::set<sstring> profiles;
   for (ConfigNode* action : job->GetSubnodeByPath("actions", IfMissing::Raise)->Subnodes()) {
-    std::ranges::copy(GetProfilesOfAction(ctx, action), std::back_inserter(profiles));
+    for (const sstring& name : GetProfilesOfAction(ctx, action)) profiles.insert(name);
   }
-  std::erase_if(profiles, [&](const sstring& name) { return !ctx.processState.profiles->FindSubnode(name); });
-  return profiles.empty() ? FindProfiles(ctx, "*") : profiles;
+  std::erase_if(profiles, [&](const sstring& name) { return !FindAddress(ctx, name); });
+  return profiles.empty() ? FindProfiles(ctx, "*") : std::vector<sstring>(profiles.begin(), profiles.end());
 }
 
-// What the addressee may know of it. What concerns none of his profiles may name those of others.
+// What the addressee may know of it. What is for no profile that he hears of may name those of others.
 std::string DescribeFailures(RunContext& ctx, const Addressee& addressee, const std::vector<FailedStep>& failed,
-                             bool isOnlyOne) {
+                             bool hearsOfAll) {
   std::string text;
   bool hasOthers = false;
   for (const FailedStep& step : failed) {
-    if (isOnlyOne || addressee.profiles.contains(step.profile)) {
+    if (hearsOfAll || addressee.profiles.contains(step.profile)) {
       text += step.reason + "\n";
     } else {
-      hasOthers |= step.profile.empty();
+      hasOthers |= !FindAddress(ctx, step.profile);
     }
   }
   return hasOthers ? text + GetMessageText(ctx, "$lang_admin.action_emails.other_failure") + "\n" : text;
@@ -165,11 +186,12 @@ void SendJobFailedEmails(RunContext& ctx, ConfigNode* job, const std::vector<Fai
   const std::string name = label.empty() ? std::string(job->GetName()) : label;
   WaitingMails mails(ctx, pausesOfTasks);
   std::vector<FailedStep> undelivered;
-  const auto addressees = FindAddressees(ctx, GetProfilesOfJob(ctx, job));
-  for (const auto& [address, addressee] : addressees) {
-    const std::string text = DescribeFailures(ctx, addressee, failed, addressees.size() == 1);
+  const std::vector<sstring> profiles = GetProfilesOfJob(ctx, job);
+  for (const auto& [address, addressee] : FindAddressees(ctx, profiles)) {
+    const bool hearsOfAll = addressee.profiles.size() == profiles.size();
+    const std::string text = DescribeFailures(ctx, addressee, failed, hearsOfAll);
     if (text.empty()) continue;
-    SetCurrentProfile(ctx, addressee.profile);
+    const MailForProfile current(ctx, addressee.profile);
     MailContent mail;
     mail.recipients = address;
     mail.subject = GetMessageText(ctx, "$lang_admin.action_emails.failed_job_subject", {name});

@@ -139,13 +139,17 @@ void MySQLConnection::Connect() {
   if (!isConnected) {
     throw ConnectionLost("$lang_messages.ERROR_SQL_NO_CONNECTION", {server.GetName(), mysql_error(connection)});
   }
-  // Firewalls forget connections that are silent for minutes, as some are while a log is read. When the other machine
-  // is gone without a word, its system confirms nothing any more.
-  const int secondsOfSilence = 60, secondsBetween = 10, longestSilenceOfSystem = 30'000;  // milliseconds
-  const int socket = mysql_get_socket(connection);
-  setsockopt(socket, IPPROTO_TCP, TCP_KEEPIDLE, &secondsOfSilence, sizeof secondsOfSilence);
-  setsockopt(socket, IPPROTO_TCP, TCP_KEEPINTVL, &secondsBetween, sizeof secondsBetween);
-  setsockopt(socket, IPPROTO_TCP, TCP_USER_TIMEOUT, &longestSilenceOfSystem, sizeof longestSilenceOfSystem);
+  // Firewalls forget connections that are silent for minutes, as some are while a log is read.
+  const int secondsOfSilence = 60, secondsBetween = 10;
+  setsockopt(mysql_get_socket(connection), IPPROTO_TCP, TCP_KEEPIDLE, &secondsOfSilence, sizeof secondsOfSilence);
+  setsockopt(mysql_get_socket(connection), IPPROTO_TCP, TCP_KEEPINTVL, &secondsBetween, sizeof secondsBetween);
+  NoticeLostMachine(true);
+}
+
+// When the other machine is gone without a word, its system confirms nothing any more.
+void MySQLConnection::NoticeLostMachine(bool isOn) {
+  const int longestSilence = isOn ? 30'000 : 0;  // milliseconds; 0: the one that SetOptions has set
+  setsockopt(mysql_get_socket(connection), IPPROTO_TCP, TCP_USER_TIMEOUT, &longestSilence, sizeof longestSilence);
 }
 
 void MySQLConnection::SetOptions(const SignIn& signIn) {
@@ -242,7 +246,9 @@ static bool RefusesLocalData(unsigned code) {
 void MySQLConnection::Load(std::string_view statement, std::string_view text, uint64_t numRows) {
   textToLoad = text;
   isLoading = true;
+  NoticeLostMachine(false);  // a server that waits for a lock of others takes none of the text, and looks the same
   const bool isDone = Send(statement);
+  NoticeLostMachine(true);
   isLoading = false;
   if (!isDone && RefusesLocalData(mysql_errno(connection))) {
     throw Error("$lang_messages.ERROR_SQL_NO_LOCAL_DATA", {server.GetName()});

@@ -31,6 +31,7 @@ class MySQLConnection : public SQLConnection {
   void Connect();
   bool TryToConnect(const SignIn& signIn);  // false: see the last error
   void SetOptions(const SignIn& signIn);
+  void NoticeLostMachine(bool isOn);
   void SelectDatabase(Mode mode);
   void OfferTextToLoad();
   bool Send(std::string_view statement);  // false: see the last error
