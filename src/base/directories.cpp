@@ -10,6 +10,7 @@
 #include <memory>
 
 #include "base/errors.h"
+#include "base/file_replacement.h"
 #include "base/system_facts.h"
 
 namespace {
@@ -52,7 +53,8 @@ bool CreateDirectoryPath(const sstring& path, bool raiseOnFailure, unsigned perm
   if (permissions == 0) permissions = GetPermissions(Permissions::Default);
   if (!path.empty() && MakeDirectory(WithoutFinalSlash(path), permissions)) return true;
   if (raiseOnFailure)
-    throw Error("$lang_messages.ERROR_CREATE_DIRECTORY", {path, SystemErrorText(path.empty() ? ENOENT : errno)});
+    throw Error("$lang_messages.ERROR_CREATE_DIRECTORY",
+                {PathOfHiddenSibling(path), SystemErrorText(path.empty() ? ENOENT : errno)});
   return false;
 }
 

@@ -11,6 +11,7 @@
 #include <utility>
 
 #include "base/descriptor.h"
+#include "base/directories.h"
 #include "base/errors.h"
 #include "base/system_facts.h"
 
@@ -81,6 +82,13 @@ sstring HiddenSiblingPath(const sstring& path) {
   return path.substr(0, nameStart) + "." + name + "." + std::to_string(getpid()) + "-" + std::to_string(serial++);
 }
 
+sstring PathOfHiddenSibling(const sstring& path) {
+  const sstring plain = WithoutFinalSlash(path);
+  const size_t nameStart = plain.rfind('/') + 1;
+  const std::string name = plain.substr(nameStart);
+  return IsHiddenSiblingName(name) ? plain.substr(0, nameStart) + name.substr(1, name.rfind('.') - 1) : path;
+}
+
 bool IsHiddenSiblingName(std::string_view name) {
   constexpr const char* digits = "0123456789";
   size_t dash = name.find_last_not_of(digits);
@@ -117,7 +125,8 @@ FileReplacement::FileReplacement(const sstring& typedPath, unsigned mode, Links 
       fchmod(fileno(stream), old.st_mode & 07777);
     }
   }
-  if (!stream) throw WriteError("$lang_messages.ERROR_WRITE_FILE", {typedPath, SystemErrorText(errno)});
+  if (!stream)
+    throw WriteError("$lang_messages.ERROR_WRITE_FILE", {PathOfHiddenSibling(typedPath), SystemErrorText(errno)});
 }
 
 void FileReplacement::OpenBeside(unsigned mode) {

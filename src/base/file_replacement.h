@@ -54,5 +54,7 @@ void FlushDirectory(const std::string& directory);
 // A path beside this one for something that is about to take its place. The name begins with a dot, which keeps
 // readers of the directory away, and is new in this process.
 sstring HiddenSiblingPath(const sstring& path);
+// What somebody knows it by, for messages: the path beside which it lies. Others come back as they are.
+sstring PathOfHiddenSibling(const sstring& path);
 // Whether a file name is one of these. A process that is killed leaves such a file behind.
 bool IsHiddenSiblingName(std::string_view name);

@@ -146,6 +146,10 @@ TEST_F(Files, ErrorsNameTheFile) {
   char buffer[10];
   EXPECT_EQ(ErrorOf([&] { ReadBytes(file, buffer, 10); }),
             "Unable to read 10 bytes from " + (scratch + "short") + "; got only 3 bytes (end of file)");
+  // Also where the file is made beside it first
+  const std::string target = scratch + "none/a.b";
+  const std::string error = ErrorOf([&] { FileReplacement file(HiddenSiblingPath(target)); });
+  EXPECT_NE(error.find(target), error.npos) << error;
 }
 
 TEST_F(Files, LinesHaveAnyLength) {

@@ -153,6 +153,22 @@ TEST_F(SeenDataTest, LinesThatAreBeingWrittenAreReadOnce) {
   EXPECT_THAT(TakeLogChanges(ctx), testing::HasSubstr("LINE_WAS_CUT"));
 }
 
+// The new log is another one, though it has the same lines.
+TEST_F(SeenDataTest, ARotatedLogTakesItsRecordAlong) {
+  std::string known;
+  while (known.size() < 10'000) known += "no date\n";
+  directory.Write("a.log", known);
+  Build();
+  for (const char* part : {"a.log.1", "a.log.2"}) {
+    if (std::filesystem::exists(directory + "a.log.1"))
+      std::filesystem::rename(directory + "a.log.1", directory + "a.log.2");
+    std::filesystem::rename(directory + "a.log", directory + "a.log.1");
+    const std::string log = known.substr(0, 4000);
+    directory.Write("a.log", log + part + "\n");
+    EXPECT_THAT(Update(), ElementsAre(log + part + "\n"));
+  }
+}
+
 // A log may lose any of its text between two updates.
 TEST_F(SeenDataTest, GoesOnWhereTheKnownTextIsNow) {
   const std::string known = MakeLines("known", 5000), more = MakeLines("more", 100), news = MakeLines("new", 50);

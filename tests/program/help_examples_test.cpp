@@ -134,16 +134,19 @@ TEST_F(HelpExamplesTest, AScriptMakesViewers) {
   EXPECT_THAT(Run(add).errors, HasSubstr("anna"));
 }
 
-TEST_F(HelpExamplesTest, LinksLeadToPages) {
-  const std::regex link("documentation&amp;doc=([a-z_]+)|help_link\\('([a-z_]+)'");
+TEST_F(HelpExamplesTest, LinksLeadToPagesAndTheirSections) {
+  const std::regex link("(documentation&amp;doc=|help_link\\(')([a-z_]+)(#([^'\"]+))?");
   const std::string contents = ReadFile("docs/english/contents.cfg");
   for (const std::string& file : Files()) {
     if (!file.ends_with(".cfv")) continue;
     const std::string text = ReadFile(file);
     for (std::sregex_iterator found(text.begin(), text.end(), link), end; found != end; ++found) {
-      const std::string page = (*found)[1].str() + (*found)[2].str();
-      EXPECT_TRUE(Exists("docs/english/" + page + ".cfv")) << file << " leads to " << page;
+      const std::string page = (*found)[2], section = (*found)[4];
+      ASSERT_TRUE(Exists("docs/english/" + page + ".cfv")) << file << " leads to " << page;
       EXPECT_THAT(contents, HasSubstr(" " + page + " = ")) << file;
+      std::string headings = ReadFile("docs/english/" + page + ".cfv");
+      for (char& c : headings) c = c == ' ' ? '-' : static_cast<char>(tolower(c));
+      if (!section.empty()) EXPECT_THAT(headings, HasSubstr("<h2>" + section + "</h2>")) << file;
     }
   }
 }

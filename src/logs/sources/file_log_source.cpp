@@ -47,10 +47,7 @@ void FileLogSource::LeaveOutNewestFile() {
 bool FileLogSource::IsToBeSkipped() {
   if (mode != ReadMode::New) return false;
   SeenData& seen = ctx.State<LogSourceState>().seenData;
-  if (!fileState.empty() && seen.IsFinished(fileState)) {
-    seen.AddFinished(fileState);
-    return true;
-  }
+  if (!fileState.empty() && seen.SkipFinished(fileState, current.path)) return true;
   return skipsKnownNames && profile && IsFileAlreadyProcessed(*profile, current.path);
 }
 
@@ -86,7 +83,7 @@ std::unique_ptr<LogFile> FileLogSource::OpenText(std::string& reason) {
   // Nobody needs to know it twice, nor when the file was read before it was packed.
   SeenData& seen = ctx.State<LogSourceState>().seenData;
   const bool isKnown = mode == ReadMode::New && seen.HasFinishedFileOf(current.modified);
-  if (!fileState.empty()) seen.AddFinished(fileState);
+  if (!fileState.empty()) seen.FinishUnreadable(fileState);
   if (!isKnown) {
     const std::string why = GetMessageText(ctx, "$lang_messages.MSG_ARCHIVE_NOT_SUPPORTED", {kind});
     ReportMissingLogData(ctx, "$lang_messages.MSG_LOG_FILE_SKIPPED", {current.path, why}, false);

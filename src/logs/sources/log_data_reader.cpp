@@ -69,7 +69,7 @@ bool LogDataReader::NextFile() {
 void LogDataReader::NoteFinishedFile(const sstring& nextState) {
   isFinished = isFinished && seen->places.GetEnd() == position;
   if (nextState == fileState) return;  // the next file of an archive
-  if (isFinished && !fileState.empty()) seen->AddFinished(fileState);
+  if (isFinished && !fileState.empty()) seen->FinishCurrentFile(fileState);
   fileState = nextState;
   isFinished = true;
 }

@@ -96,10 +96,11 @@ void SeenData::Load(Profile& profile) {
     record.hasGrown = OptionBool(node, "has_grown", false);
     if (record.bytesChecksummed < beginningSize) record.places.back().end = record.bytesChecksummed;
     if (record.bytesChecksummed == 0) continue;
-    numRecords = std::max(numRecords, record.number + 1);
+    lastNumber = std::max(lastNumber, record.number);
     AddRecord(ignored.IsValid() ? "" : sstring(OptionText(node, "start_checksum")), std::move(record));
   }
-  for (ConfigNode* node : GetInfoGroup(profile, "finished_files")->Subnodes()) finishedBefore.insert(node->GetName());
+  for (ConfigNode* node : GetInfoGroup(profile, "finished_files")->Subnodes())
+    finishedBefore[node->GetName()] = std::strtoull(node->GetStringValue(), nullptr, 10);
   for (ConfigNode* node : GetInfoGroup(profile, "last_rows")->Subnodes())
     lastRows[node->GetName()] = node->GetStringValue();
 }
@@ -135,7 +136,7 @@ std::vector<const SeenDataRecord*> SeenData::FindRecords(std::string_view text) 
 
 bool SeenData::HasFinishedFileOf(int64_t modified) const {
   const std::string time = "_" + std::to_string(modified);  // as DescribeFileState writes it
-  return std::ranges::any_of(finishedBefore, [&](const std::string& state) { return state.ends_with(time); });
+  return std::ranges::any_of(finishedBefore, [&](const auto& file) { return file.first.ends_with(time); });
 }
 
 const SeenDataRecord* SeenData::FindNewestRecordOf(std::string_view name) const {
@@ -144,10 +145,37 @@ const SeenDataRecord* SeenData::FindNewestRecordOf(std::string_view name) const 
 }
 
 const SeenDataRecord* SeenData::AddRecord(const sstring& key, SeenDataRecord record) {
-  const SeenDataRecord* added = &records.emplace(key, std::move(record))->second;
-  const SeenDataRecord*& newest = newestOfNames[added->logFilename];
-  if (!newest || newest->number <= added->number) newest = added;
-  return added;
+  Records::value_type& added = *records.emplace(key, std::move(record));
+  byNumber[added.second.number] = &added;
+  NoteName(added.second);
+  return &added.second;
+}
+
+void SeenData::NoteName(const SeenDataRecord& record) {
+  const SeenDataRecord*& newest = newestOfNames[record.logFilename];
+  if (!newest || newest->number <= record.number) newest = &record;
+}
+
+void SeenData::ForgetName(const SeenDataRecord& record) {
+  if (FindNewestRecordOf(record.logFilename) == &record) newestOfNames.erase(record.logFilename);
+}
+
+bool SeenData::SkipFinished(const sstring& fileState, const sstring& name) {
+  const auto file = finishedBefore.find(fileState);
+  if (file == finishedBefore.end()) return false;
+  finished.insert(*file);
+  const auto known = file->second == 0 ? byNumber.end() : byNumber.find(file->second);
+  if (known == byNumber.end() || known->second->second.logFilename == name) return true;
+  SeenDataRecord& record = known->second->second;
+  ForgetName(record);
+  record.logFilename = name;
+  NoteName(record);
+  return true;
+}
+
+void SeenData::FinishCurrentFile(const sstring& fileState) {
+  const bool hasOwnRecord = current && current->logFilename == pathname;
+  finished[fileState] = hasOwnRecord ? current->number : 0;
 }
 
 void SeenData::GoOnWith(const SeenDataRecord& record, uint64_t position) {
@@ -176,7 +204,8 @@ void SeenData::RemoveCurrentRecord() {
     const auto [first, last] = records.equal_range(key);
     const auto found = std::find_if(first, last, [&](const auto& known) { return &known.second == current; });
     if (found == last) continue;
-    if (FindNewestRecordOf(current->logFilename) == current) newestOfNames.erase(current->logFilename);
+    ForgetName(*current);
+    byNumber.erase(current->number);
     records.erase(found);
     break;
   }
@@ -188,13 +217,15 @@ void SeenData::UpdateSeenDataRecord() {
   const uint64_t end = places.GetEnd();
   if (end == 0 || beginning.empty() || (current && end < current->GetEnd())) return;
   SeenDataRecord record;
-  record.number = numRecords++;
+  const bool isReplaced = current && (ignored.IsValid() || !MayStandForOthers(*current));
+  const bool isSame = isReplaced && current->logFilename == pathname && current->GetEnd() == end;
+  record.number = isSame ? current->number : ++lastNumber;
   record.bytesChecksummed = std::min<uint64_t>(end, beginning.size());
   record.checksum = ComputeChecksum(std::string_view(beginning).substr(0, record.bytesChecksummed));
   record.places = ignored.IsValid() ? std::vector<KnownPlace>{{end, 0, ""}} : places.Get();
   record.logFilename = pathname;
   record.hasGrown = hasGrown;
-  if (current && (ignored.IsValid() || !MayStandForOthers(*current))) RemoveCurrentRecord();
+  if (isReplaced) RemoveCurrentRecord();
   const std::string_view known = std::string_view(beginning).substr(0, record.bytesChecksummed);
   current = AddRecord(GetKey(known), std::move(record));
 }
@@ -203,8 +234,6 @@ void SeenData::Save(Profile& profile) {
   UpdateSeenDataRecord();
   ConfigNode* group = GetInfoGroup(profile, "seen_data");
   group->DeleteAllSubnodes();
-  std::multimap<uint64_t, const Records::value_type*> byNumber;
-  for (const auto& known : records) byNumber.emplace(known.second.number, &known);
   constexpr size_t mostWithAllPlaces = 200;  // the older ones are known by their last one
   size_t left = byNumber.size();
   for (const auto& [number, known] : byNumber) {
@@ -215,7 +244,7 @@ void SeenData::Save(Profile& profile) {
 
   group = GetInfoGroup(profile, "finished_files");
   group->DeleteAllSubnodes();
-  for (const sstring& fileState : finished) SetNodeBool(group, fileState, true);
+  for (const auto& [fileState, number] : finished) SetNodeInt(group, fileState, static_cast<int64_t>(number));
 
   group = GetInfoGroup(profile, "last_rows");
   group->DeleteAllSubnodes();

@@ -15,7 +15,7 @@
 // What the database has already of a log file. The file is known by its text, so it may get another name, be
 // compressed, or grow.
 struct SeenDataRecord {
-  uint64_t number = 0;             // rises from record to record
+  uint64_t number = 0;             // from 1 on; rises from record to record
   sstring checksum;                // of the beginning
   uint64_t bytesChecksummed = 0;   // the length of the beginning; less than usual when the file ended there
   std::vector<KnownPlace> places;  // up to which it was read; at least one
@@ -57,8 +57,11 @@ class SeenData {
 
   // Files that were read to their end, by their LogSource::GetFileState: while they do not change, they need not even
   // be opened. Those that are not added again are forgotten.
-  bool IsFinished(const sstring& fileState) const { return finishedBefore.contains(fileState); }
-  void AddFinished(const sstring& fileState) { finished.insert(fileState); }
+  // Its record follows it to the name that it has now.
+  bool SkipFinished(const sstring& fileState, const sstring& pathname);
+  // The current file, or one that nobody can read.
+  void FinishCurrentFile(const sstring& fileState);
+  void FinishUnreadable(const sstring& fileState) { finished[fileState] = 0; }
   // Whether one of them was last changed at this time. Packing a file keeps the time.
   bool HasFinishedFileOf(int64_t modified) const;
 
@@ -69,6 +72,8 @@ class SeenData {
 
   void Load(Profile& profile);
   const SeenDataRecord* AddRecord(const sstring& key, SeenDataRecord record);
+  void NoteName(const SeenDataRecord& record);
+  void ForgetName(const SeenDataRecord& record);
   void RemoveCurrentRecord();
   sstring GetKey(std::string_view beginning) const;
   sstring ComputeChecksum(std::string_view text) const;
@@ -77,11 +82,12 @@ class SeenData {
   ReadMode mode = ReadMode::All;
   Regexp ignored;  // finds what may differ between two copies of the same data, such as the time in a header line
   Records records;
+  std::map<uint64_t, Records::value_type*> byNumber;
   std::map<sstring, const SeenDataRecord*, std::less<>> newestOfNames;
-  uint64_t numRecords = 0;  // that there ever were
-  std::set<sstring> finishedBefore, finished;
-  sstring pathname;                         // of the current file
-  const SeenDataRecord* current = nullptr;  // that of the current file; null when it has none
+  uint64_t lastNumber = 0;
+  std::map<sstring, uint64_t> finishedBefore, finished;  // with the numbers of their records; 0: nobody knows
+  sstring pathname;                                      // of the current file
+  const SeenDataRecord* current = nullptr;               // that of the current file; null when it has none
 };
 
 // Notes in the database's info what has been read, and writes it. Whoever stores the entries calls this together with
