@@ -242,7 +242,7 @@ TEST_F(MailTest, AStepForSeveralProfilesSendsOneMailToEachAddress) {
   EXPECT_THAT(mails["anna"],
               AllOf(StartsWith("2 profiles: Updating the database is done|web: "), Not(HasSubstr("gone"))));
   EXPECT_THAT(mails["bert"],
-              AllOf(StartsWith("web: Updating the database is done|"), HasSubstr("The page Tasks says why"),
+              AllOf(StartsWith("web: Updating the database is done|"), HasSubstr("An administrator finds the reason"),
                     Not(HasSubstr("anna")), Not(HasSubstr("gone"))));
   EXPECT_THAT(mails["carl"], AllOf(StartsWith("The job job has failed|carl: "), HasSubstr("gone.log")));
 
