@@ -32,16 +32,13 @@
 
 namespace {
 
-std::string GetPath(const Profile& profile, const char* file) {
-  return GetLogAnalysisInfoDirectory() + "talkback/profiles/" + std::string(profile.GetName()) + "/" + file;
-}
 // What was sent, and when: talkback_sent = { time = "05/Mar/2024 14:03:09" request = "https://..." }
 std::string GetRecordPath(const Profile& profile) {
-  return GetPath(profile, "talkback_sent.cfg");
+  return GetTalkbackDirectory(profile.GetName()) + "talkback_sent.cfg";
 }
 // How the first build went: first_build = { entries = "14" seconds = "2" has_failed = "false" }
 std::string GetBuildPath(const Profile& profile) {
-  return GetPath(profile, "first_build.cfg");
+  return GetTalkbackDirectory(profile.GetName()) + "first_build.cfg";
 }
 
 void WriteNode(const Profile& profile, ConfigNode* node, const std::string& path) {

@@ -27,6 +27,10 @@ std::string GetLockPath(std::string_view name) {
   return locks + "/" + std::string(name) + ".lock";
 }
 
+std::string GetTalkbackDirectory(std::string_view profile) {
+  return logAnalysisInfoDirectory + "talkback/profiles/" + std::string(profile) + "/";
+}
+
 bool MayWriteInstallation() {
   const std::string taskFiles = logAnalysisInfoDirectory + "IPC";
   const bool isUsed = access(taskFiles.c_str(), F_OK) == 0;  // since the first start

@@ -269,6 +269,7 @@ void DeleteProfile(ConfigNode* profile) {
   ClearIfValueIs(state.commandLine, "profile", name);
   DeleteFileRetry(file);
   unlink(GetFormerFile(profile).c_str());
+  DeleteDirectoryTree(GetTalkbackDirectory(name));
   TakeProfileFromUsers(profile->GetContext(), name);
   state.profiles->DeleteSubnode(profile);
 }

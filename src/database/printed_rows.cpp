@@ -45,10 +45,7 @@ void AppendItem(std::string& line, std::string_view item) {
 class ColumnPrinter {
  public:
   ColumnPrinter(LocalFileTable& table, colnum_t number)
-      : table(table), number(number), column(table.GetColumn(number)) {
-    if (column.type == tct_custom_itemnum) items = &table.GetColumnItemNums(number);
-    if (column.type == tct_database_itemnum) items = &table.GetDatabase().GetItems(column.dbfieldnum);
-  }
+      : table(table), number(number), column(table.GetColumn(number)), items(table.FindItems(number)) {}
 
   void Append(std::string& line, rownum_t row, const char* cells) const {
     if (column.type == tct_float) {
@@ -58,7 +55,7 @@ class ColumnPrinter {
     const int64_t value = ReadIntCell(cells, column);
     if (column.type == tct_int) return value == nullInt ? void(line += "NULL") : AppendNumber(line, value);
     if (column.type == tct_set) return AppendSet(line, row);
-    const char* item = value > 0 ? items->GetItemFromNum(static_cast<uint32_t>(value)) : nullptr;
+    const char* item = items && value > 0 ? items->GetItemFromNum(static_cast<uint32_t>(value)) : nullptr;
     if (item) AppendItem(line, item);
   }
 
@@ -73,7 +70,7 @@ class ColumnPrinter {
   LocalFileTable& table;
   const colnum_t number;
   const TableColumn& column;
-  ItemNums* items = nullptr;  // of a column that has some
+  ItemNums* const items;  // see Table::FindItems
 };
 
 }  // namespace

@@ -12,7 +12,6 @@
 #include "database/new_database.h"
 #include "database/table_access.h"
 #include "engine/tables/table_cells.h"
-#include "engine/tables/table_info.h"
 #include "engine/tables/temporary_tables.h"
 
 namespace {
@@ -64,13 +63,7 @@ class TableCopy {
         }
       }
     });
-    for (const TableInfo::Index& index : TableInfo(table->GetDirectory(), TableInfo::Look).indices) {
-      if (index.isUnique) {
-        copy->GetIndices().AddUnique(index.name, index.column);
-      } else {
-        copy->GetIndices().Add(index.name, index.column);
-      }
-    }
+    copy->GetIndices().AddThoseOf(*table);
     copy->Close();
   }
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "logs/sources/log_data_reader.h"
+#include "logs/sources/log_source.h"
 
 class Profile;
 

@@ -222,16 +222,8 @@ Value SetCellValue(Call& call) {
 Value GetCellText(Call& call) {
   Cell cell(call);
   cell.RequireRow();
-  const TableColumn& column = cell.table.GetColumn(cell.column);
-  const bool isItem =
-      column.type == tct_custom_itemnum || (column.type == tct_database_itemnum && column.dbfieldnum >= 0);
-  if (!isItem) return cell.table.GetCellText(cell.row, cell.column, ItemsAs::Numbers);
-  ItemNums& items = column.type == tct_custom_itemnum ? cell.table.GetColumnItemNums(cell.column)
-                                                      : cell.table.GetDatabase().GetItems(column.dbfieldnum);
-  int64_t item = cell.table.GetIntCell(cell.row, cell.column);
-  if (item == nullInt) return "NULL";
-  const char* text = item > 0 ? items.GetItemFromNum(static_cast<uint32_t>(item)) : nullptr;
-  return text ? std::string(text) : std::string();
+  const bool hasTexts = cell.table.FindItems(cell.column);
+  return cell.table.GetCellText(cell.row, cell.column, hasTexts ? ItemsAs::Texts : ItemsAs::Numbers);
 }
 
 Value SetCellText(Call& call) {

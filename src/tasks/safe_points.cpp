@@ -29,9 +29,8 @@ int endlessWork = 0;     // ... of those that have endless patience
 bool holdsBackSignal = false;
 
 void ChooseSignalHandler() {
-  if (holdsBackSignal)
-    signal(
-        SIGTERM, unfinishedWork == 0 ? SIG_DFL : [](int) {});
+  const auto ignore = [](int) {};
+  if (holdsBackSignal) signal(SIGTERM, unfinishedWork == 0 ? SIG_DFL : ignore);
 }
 
 // As long as the request is there, pages show that the task is being cancelled.

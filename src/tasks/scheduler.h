@@ -25,8 +25,7 @@ class RunContext;
 // One pass over the schedule: every entry that has become due since the last pass starts once, in a process of its own,
 // even if the machine slept at its time. The first pass of a process starts those, too, that were interrupted. That
 // process ends at once when the entry still runs since an earlier time. Call it as often as you like. An entry that is
-// broken is passed over; that stands where its outcome would, and is returned:
-// "" when all are well.
+// broken is passed over; that stands where its outcome would, and is returned: "" when all are well.
 std::string RunScheduler(RunContext& ctx, time_t now);
 void ReloadScheduleIfChanged(RunContext& ctx);
 // Whether the entry is to start when the clock shows this minute. Raises an error when a part of it is missing.

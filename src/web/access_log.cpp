@@ -1,7 +1,5 @@
 #include "web/access_log.h"
 
-#include <sys/stat.h>
-
 #include <ctime>
 
 #include "base/growing_logs.h"
@@ -31,15 +29,12 @@ void WriteAccessLogLine(const PageRequest& request, const PageAnswer& answer) {
   gmtime_r(&now, &utc);
   char date[40];
   strftime(date, sizeof date, "[%d/%b/%Y:%H:%M:%S +0000]", &utc);
-  struct stat file = {};
-  const bool isFile = fstat(answer.file.Get(), &file) == 0;
   const std::string user = answer.user.find(' ') == answer.user.npos ? answer.user : Quote(answer.user);
   const HttpRequest& http = request.http;
   const std::string line = CleanHeaderValue(request.clientAddress) + " - " + (user.empty() ? "-" : user) + " " + date +
                            " " +
                            Quote(http.method + " " + Cut(http.target) + (http.isHttp11 ? " HTTP/1.1" : " HTTP/1.0")) +
-                           " " + std::to_string(answer.status) + " " +
-                           std::to_string(isFile ? static_cast<size_t>(file.st_size) : answer.body.size()) + " " +
+                           " " + std::to_string(answer.status) + " " + std::to_string(answer.Length()) + " " +
                            Quote(Cut(http.Header("referer"))) + " " + Quote(Cut(http.Header("user-agent"))) + "\n";
 
   AppendLogLine(GetLogAnalysisInfoDirectory() + "WebServerAccessLog", line);

@@ -198,7 +198,7 @@ void AnswerWithinLimit(RunContext& ctx, const PageRequest& request) {
   } catch (const std::bad_alloc&) {
     if (!IsMemoryLimited()) throw;
     static_cast<HttpAnswer&>(ctx.State<WebState>().answer) =
-        MakePlainPage(413, GetStatusText(413).substr(4),
+        MakePlainPage(413, "Content Too Large",
                       "The form is larger than this server takes from somebody who has not signed in. <a href=\"?\" "
                       "target=\"_blank\">Sign in</a>, then come back here, reload this page and let your browser send "
                       "the form again.");

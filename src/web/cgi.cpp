@@ -1,6 +1,5 @@
 #include "web/cgi.h"
 
-#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -106,13 +105,11 @@ void AnswerCgiRequest(RunContext& ctx) {
   if (!IsSetUp(ctx)) GetSetupCode();  // nobody prints it: it stands in its file
   const PageRequest request = ReadRequest(ctx);
   const HttpAnswer answer = AnswerCgi(ctx, request);
-  struct stat info = {};
-  const bool isFile = fstat(answer.file.Get(), &info) == 0;
-  const uint64_t length = isFile ? static_cast<uint64_t>(info.st_size) : answer.body.size();
+  const bool isUnchanged = answer.status == 304;
   std::string output = "Status: " + GetStatusText(answer.status) + "\r\n" + answer.headers;
-  if (answer.status != 304) output += "Content-Length: " + std::to_string(length) + "\r\n";
+  if (!isUnchanged) output += "Content-Length: " + std::to_string(answer.Length()) + "\r\n";
   output += "\r\n";
-  const bool wantsBody = request.http.method != "HEAD";
+  const bool wantsBody = request.http.method != "HEAD" && !isUnchanged;
   if (wantsBody) output += answer.body;
   fwrite(output.data(), 1, output.size(), stdout);
   if (!wantsBody) return;

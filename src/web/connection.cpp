@@ -172,9 +172,7 @@ void Connection::Answer(HttpAnswer answer) {
   request = {};
   if (!Hold(input.size() + answer.body.size()) || !HoldDisk(answer.file)) return Refuse(503);
   if (answer.closesConnection) keepsConnection = false;
-  struct stat info = {};
-  const bool isFile = fstat(answer.file.Get(), &info) == 0;
-  const uint64_t length = isFile ? static_cast<uint64_t>(info.st_size) : answer.body.size();
+  const uint64_t length = answer.Length();
 
   output = "HTTP/1.1 " + GetStatusText(answer.status) + "\r\nDate: " + FormatHttpDate(time(nullptr)) +
            "\r\nServer: Korvane/" + GetVersionString().c_str() + "\r\n" + answer.headers;

@@ -1,5 +1,7 @@
 #include "web/http_message.h"
 
+#include <sys/stat.h>
+
 #include <algorithm>
 #include <charconv>
 #include <ctime>
@@ -95,6 +97,11 @@ int GetBodyLength(const HttpRequest& request, uint64_t& length) {
     isKnown = true;
   }
   return 0;
+}
+
+uint64_t HttpAnswer::Length() const {
+  struct stat info;
+  return fstat(file.Get(), &info) == 0 ? static_cast<uint64_t>(info.st_size) : body.size();
 }
 
 std::string GetStatusText(int status) {

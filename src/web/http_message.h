@@ -29,6 +29,8 @@ struct HttpAnswer {
   std::string body;
   Descriptor file;  // is sent in place of the body
   bool closesConnection = false;
+
+  uint64_t Length() const;  // of the file or the body
 };
 
 // Reads the request line and the header lines, with the empty line that ends them. Returns 0, or the status with which

@@ -115,10 +115,13 @@ TEST_F(InstallationTest, AFailedSaveLeavesTheOldFile) {
 TEST_F(InstallationTest, DeletingAProfileDeletesItsFiles) {
   Write("profiles/site.cfg", "site = { }");
   Write("profiles/site.cfg.old", "site = { }");
+  std::filesystem::create_directories(installation.Path() + "talkback/profiles/site");
+  Write("talkback/profiles/site/first_build.cfg", "first_build = { }");
   state.profile = state.root->GetSubnodeByPath("profiles.site", IfMissing::Raise);
   SetNodeString(state.internal, "profile_name", "site");
   DeleteProfile(state.profile);
   EXPECT_TRUE(std::filesystem::is_empty(installation.Path() + "profiles"));
+  EXPECT_TRUE(std::filesystem::is_empty(installation.Path() + "talkback/profiles"));
   EXPECT_EQ(state.profile, nullptr);
   EXPECT_EQ(Get("internal.profile_name"), "");
 }

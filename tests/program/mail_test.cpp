@@ -262,11 +262,10 @@ TEST_F(MailTest, AnInterruptedJobUpdatesOnceMoreAndTellsWhatItLeavesOut) {
     2 = { type = send_report_by_email profile = web options = { rn = page to = "c@example.com" } } } } })");
   const std::string notMailed = "web: Mailing the report has failed. The job was";
   int mails = 0;
-  for (const char* originator : {"run_scheduler_task", "resumed_job"}) {
-    const bool isFirstTime = originator[2] == 'n';
-    WriteFile(
-        "JobOutcomes/job.outcome.cfg",
-        "outcome = { state = running task_id = 7 begun = 4000000000 originator = " + std::string(originator) + " }");
+  for (const bool isFirstTime : {true, false}) {
+    const std::string originator = isFirstTime ? "run_scheduler_task" : "resumed_job";
+    WriteFile("JobOutcomes/job.outcome.cfg",
+              "outcome = { state = running task_id = 7 begun = 4000000000 originator = " + originator + " }");
     WriteFile("JobOutcomes/job.step", "1");
     Run({"-scheduler"});
     EXPECT_TRUE(WaitFor([&] { return Contains(ReadFile("JobOutcomes/job.outcome.cfg"), "state = \"failed\""); }));

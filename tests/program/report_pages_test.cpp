@@ -147,6 +147,8 @@ TEST_F(ReportPagesTest, SayWhatIsWrongWithAnAddress) {
       {"/?dp=report&p=web&f=gone~in~a&f=page~in~/docs/", 400, "~in~/docs/\">Show the report without this filter"},
       {"/?dp=report&p=web&f=page~re~(a", 400, "(a&#39; is not a valid regular expression"},
       {"/?dp=report&p=web&f=date_time~in~05/Mar/1960", 200, "No data with these filters"},
+      {"/?dp=report&p=web&f=size~isnot~5", 400, "The field size holds numbers"},
+      {"/?dp=report&p=web&f=ssession_page~is~/", 400, "ssession_page is counted by reports"},
       {"/?dp=report&p=web&r=page&n=gone", 400, "This profile has no field gone"},
       {"/?dp=report&p=web&r=log_entries&c=page&c=label.x", 400, "This profile has no field label.x"},
       {"/?dp=report&p=web&r=log_entries&c=visitors", 400, "Log entries have no field visitors"},

@@ -820,11 +820,13 @@ TEST_F(WebServerTest, AnotherServerMayRunItForEachPage) {
   // Web servers hand over the words of a query without "=", and no options of ours: the data lies beside the program.
   const std::string beside = directory + "korvane";
   std::filesystem::create_symlink(std::exchange(program, beside), beside);
+  std::string knownVersion = "none";
   const auto answer = [&](const std::string& query, const std::vector<std::string>& words = {}) {
-    const RunResult result = Run(words,
-                                 {"GATEWAY_INTERFACE=CGI/1.1", "REQUEST_METHOD=POST", "QUERY_STRING=" + query,
-                                  "CONTENT_LENGTH=8", "REMOTE_ADDR=127.0.0.1", "HTTP_HOST=x"},
-                                 "code=xyz and more");
+    const RunResult result =
+        Run(words,
+            {"GATEWAY_INTERFACE=CGI/1.1", "REQUEST_METHOD=POST", "QUERY_STRING=" + query, "CONTENT_LENGTH=8",
+             "REMOTE_ADDR=127.0.0.1", "HTTP_HOST=x", "HTTP_IF_NONE_MATCH=" + knownVersion},
+            "code=xyz and more");
     EXPECT_EQ(result.status, 0) << result.errors;
     return result.output;
   };
@@ -839,6 +841,10 @@ TEST_F(WebServerTest, AnotherServerMayRunItForEachPage) {
   EXPECT_THAT(answer("getdirect+/style-8.1.1.css"),
               AllOf(HasSubstr("Status: 200 OK"), HasSubstr("filename*=UTF-8''style-8.1.1.css")));
   EXPECT_THAT(answer("getdirect+../users.cfg"), testing::StartsWith("Status: 404 "));
+  const std::string style = answer("getdirect+style-8.1.1.css"), tag = "ETag: ";
+  knownVersion = style.substr(style.find(tag) + tag.size(), 34);
+  EXPECT_THAT(answer("getdirect+style-8.1.1.css"),
+              AllOf(testing::StartsWith("Status: 304 "), testing::EndsWith("\r\n\r\n")));
 
   // No word of a visitor is a command.
   AddAction("attack", "write_file('" + directory + "attacked', 'x')");

@@ -7,6 +7,8 @@
 #include "database/server/server_tables.h"
 #include "database/unused_items.h"
 #include "database/upkeep.h"
+#include "engine/tables/table_directory.h"
+#include "engine/tables/table_info.h"
 #include "reports/report_view.h"
 #include "support/database_types.h"
 #include "support/killed_run.h"
@@ -120,6 +122,13 @@ TEST_P(DataRemovalTest, LeavesTablesThatPeopleHaveMade) {
   Build();
   Query("create table mine select page, set(page) as pages, sum(hits) as hits from main_table group by page");
   Query("create unique index by_page on mine (page)");
+  {
+    const std::string directory =
+        GetTableDirectory(SQLDatabase(GetCurrentProfile(ctx), DatabaseFiles::ReadOnly).GetFiles(), "mine");
+    TableInfo info(directory, TableInfo::Change);
+    info.indices.push_back({.name = "by_hits", .column = "hits", .isUnique = true});  // earlier versions let it pass
+    info.Write();
+  }
   const std::string mine = "/0 {/0} 100, /1 {/1} 100, /2 {/2} 100";
   EXPECT_EQ(ReadMine(), mine);
   for (const char* filter : {"page within '/0'", "page within '/1'"}) {
@@ -132,6 +141,7 @@ TEST_P(DataRemovalTest, LeavesTablesThatPeopleHaveMade) {
     UpdateAllTables(database);
     EXPECT_EQ(ReadMine(), mine);
   }
+  Query("drop index by_hits on mine");
   Query("delete from mine where page = '/2'");
   Query("insert into mine select page, set(page), sum(hits) from main_table group by page");
   EXPECT_EQ(ReadMine(), mine);

@@ -40,6 +40,14 @@ TEST_F(BuiltinsFilesTest, ReadsAndWritesOpenFiles) {
        "close_file(f)",
        "[one\n][two\n][]"},
   });
+  {
+    ProcessState stateOfPage;  // the process goes on with other pages
+    RunContext page(stateOfPage);
+    stateOfPage.SetUpRoot(page);
+    const std::string script = "write_string_to_file(open_file('" + directory.Path() + "left', 'w'), 'x')";
+    GetCompiledCode(page, script).Text(page);
+  }
+  EXPECT_EQ(directory.Read("left"), "x");
   ExpectErrors({
       {"open_file(volatile.d . 'none', 'r')", "Can't open file " + directory.Path() + "none (mode=r)"},
       {"read_line_from_file(99)", "read_line_from_file() got '99', which is no open file"},

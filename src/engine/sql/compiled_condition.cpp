@@ -434,29 +434,25 @@ class Compiler {
 
   std::unique_ptr<CompiledCondition> CompareWithConstant(colnum_t col, Type type, const KSQLOperand& operand) {
     const TableColumn& column = table.GetColumn(col);
-    const bool isEquality = type == Type::Equal || type == Type::NotEqual;
     if (column.HoldsItems()) {
       RequireEquality(type, column, operand.constant);
       return Make<OneOf>(col, FindItem(col, operand), type == Type::Equal);
     }
     const Number number = GetNumber(operand, column.name);
     if (!column.IsInteger() || !number.isWhole) return Make<ComparisonWithConstant<double>>(col, type, number.exact);
-    if (isEquality) return Make<OneOf>(col, number.whole, type == Type::Equal);
+    if (IsEquality(type)) return Make<OneOf>(col, number.whole, type == Type::Equal);
     return Make<ComparisonWithConstant<int64_t>>(col, type, number.whole);
   }
 
+  static bool IsEquality(Type type) { return type == Type::Equal || type == Type::NotEqual; }
   static void RequireEquality(Type type, const TableColumn& texts, const std::string& other) {
-    if (type != Type::Equal && type != Type::NotEqual)
-      throw Error("$lang_messages.ERROR_KSQL_ITEMS_HAVE_NO_ORDER", {texts.name, other});
+    if (!IsEquality(type)) throw Error("$lang_messages.ERROR_KSQL_ITEMS_HAVE_NO_ORDER", {texts.name, other});
   }
 
   // 0, which no row has, for a text that is not there. Scripts write the numbers of texts, too.
   int64_t FindItem(colnum_t col, const KSQLOperand& operand) {
     const TableColumn& column = table.GetColumn(col);
-    const bool hasItems = column.type == tct_custom_itemnum || column.dbfieldnum != -1;
-    ItemNums* items = !hasItems                           ? nullptr
-                      : column.type == tct_custom_itemnum ? &table.GetColumnItemNums(col)
-                                                          : &table.GetDatabase().GetItems(column.dbfieldnum);
+    ItemNums* items = table.FindItems(col);
     if (operand.kind == KSQLOperand::Kind::Text) return items ? items->GetNumFromItem(operand.constant, false) : 0;
     const Number number = GetNumber(operand, column.name);
     if (!number.isWhole || number.whole < 0 || (items && number.whole > items->GetNumItems()))

@@ -61,8 +61,7 @@ class TextOrder {
 
 SortValues::SortValues(LocalFileTable& table, const SortKey& key)
     : column(table.GetColumn(key.column)), ascending(key.ascending) {
-  bool holdsItems = column.type == tct_database_itemnum || column.type == tct_custom_itemnum;
-  if (column.type == tct_set || (holdsItems && key.type != SortType::Integer && key.type != SortType::Float))
+  if (column.type == tct_set || (column.HoldsItems() && key.type != SortType::Integer && key.type != SortType::Float))
     FindValues(table, key.column, key.type);
 }
 
@@ -89,16 +88,14 @@ void SortValues::FindValues(LocalFileTable& table, colnum_t col, SortType type) 
     return;
   }
 
-  bool isOfDatabase = column.type == tct_database_itemnum && column.dbfieldnum != -1;
-  ItemNums* itemNums = isOfDatabase                        ? &table.GetDatabase().GetItems(column.dbfieldnum)
-                       : column.type == tct_custom_itemnum ? &table.GetColumnItemNums(col)
-                                                           : nullptr;
+  ItemNums* itemNums = table.FindItems(col);
   auto getText = [&](int32_t itemnum) {
     const char* text = itemNums && itemnum > 0 ? itemNums->GetItemFromNum(itemnum) : nullptr;
     return text ? text : "";
   };
   using Order = StoredField::Order;
-  Order order = isOfDatabase ? table.GetDatabase().GetField(column.dbfieldnum).order : Order::Text;
+  const bool hasField = column.type == tct_database_itemnum && itemNums;
+  const Order order = hasField ? table.GetDatabase().GetField(column.dbfieldnum).order : Order::Text;
   if (type == SortType::ItemText || (type == SortType::Natural && order == Order::Text))
     return TextOrder(getText, *valueOfCell).Add(items);
 

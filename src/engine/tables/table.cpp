@@ -78,6 +78,13 @@ void Table::GetFloatCells(std::span<const rownum_t> rows, colnum_t col, double* 
   for (rownum_t row : rows) *values++ = GetFloatCell(row, col);
 }
 
+ItemNums* Table::FindItems(colnum_t col) {
+  const TableColumn& column = columns[col];
+  if (column.type == tct_custom_itemnum) return &GetColumnItemNums(col);
+  const bool hasField = column.type == tct_database_itemnum && column.dbfieldnum != -1;
+  return hasField ? &database.GetItems(column.dbfieldnum) : nullptr;
+}
+
 std::string Table::GetCellText(rownum_t row, colnum_t col, ItemsAs itemsAs) {
   const TableColumn& column = columns[col];
   if (column.type == tct_float) {
@@ -88,16 +95,10 @@ std::string Table::GetCellText(rownum_t row, colnum_t col, ItemsAs itemsAs) {
   }
   int64_t value = GetIntCell(row, col);
   if (value == nullInt) return "NULL";
-  const char* item = nullptr;
-  if (itemsAs == ItemsAs::Numbers) return std::to_string(value);
-  if (column.type == tct_custom_itemnum) {
-    item = value > 0 ? GetColumnItemNums(col).GetItemFromNum(static_cast<uint32_t>(value)) : "";
-  } else if (column.type == tct_database_itemnum) {
-    if (column.dbfieldnum == -1) RaiseNoField("GetCellText", col);
-    item = value > 0 ? database.GetItems(column.dbfieldnum).GetItemFromNum(static_cast<uint32_t>(value)) : "";
-  } else {
-    return std::to_string(value);
-  }
+  if (itemsAs == ItemsAs::Numbers || !column.HoldsItems()) return std::to_string(value);
+  ItemNums* items = FindItems(col);
+  if (!items) RaiseNoField("GetCellText", col);
+  const char* item = value > 0 ? items->GetItemFromNum(static_cast<uint32_t>(value)) : nullptr;
   return item ? item : "";
 }
 

@@ -96,6 +96,8 @@ class Table {
   virtual IntegerLists& GetSetColumnIntegerLists(colnum_t col) = 0;
   // The items of a column of type tct_custom_itemnum.
   virtual ItemNums& GetColumnItemNums(colnum_t col) = 0;
+  // The texts whose numbers a column holds. Null for a column of other values, or when nobody knows its field.
+  ItemNums* FindItems(colnum_t col);
 
   // Changes. Writing behind the last row adds rows; what nobody sets is 0. Tables that are views refuse all of this.
   virtual void SetIntCell(rownum_t row, colnum_t col, int64_t value);

@@ -116,6 +116,11 @@ void TableIndices::RequireUniqueValues() {
   }
 }
 
+void TableIndices::AddThoseOf(const LocalFileTable& other) {
+  for (const TableInfo::Index& index : TableInfo(other.GetDirectory(), TableInfo::Look).indices)
+    Register(index.name, index.column, index.isUnique);
+}
+
 bool TableIndices::Update(std::string_view columnName) {
   colnum_t col = GetIntegerColumn(columnName);
   std::string name = Find(col, false);

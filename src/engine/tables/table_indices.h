@@ -24,6 +24,9 @@ class TableIndices {
   void AddUnique(const std::string& name, std::string_view columnName);
   // Raises when rows that were added since have values that an index from AddUnique knows.
   void RequireUniqueValues();
+  // Those of another table with the same columns and values, whose word is taken for what is unique: earlier versions
+  // did not check it.
+  void AddThoseOf(const LocalFileTable& other);
   void Drop(const std::string& name);
   // Makes the index from Add on a column now, so that nobody waits for it later. False when there is none.
   bool Update(std::string_view columnName);

@@ -12,7 +12,6 @@
 #include "config/node_access.h"
 #include "config/permissions.h"
 #include "script/interp/builtin.h"
-#include "script/interp/handle_table.h"
 #include "script/interp/interpreter.h"
 
 // --- What there is
@@ -120,47 +119,41 @@ static Value WriteFile(Call& call) {
 
 // --- Open files
 
-static HandleTable<FILE*>& OpenFiles() {
-  static HandleTable<FILE*> files;
-  return files;
-}
-
 [[noreturn]] static void RaiseUnknownHandle(Call& call) {
   throw PlainError(std::string(call.Name()) + "() got '" + std::string(call.Text(0)) +
                    "', which is no open file and no lock: it was closed, or made by another process");
 }
 
-static FILE*& OpenedFile(Call& call) {
-  FILE** file = OpenFiles().Find(call.Int(0));
+static std::unique_ptr<ScopedFile>& OpenedFile(Call& call) {
+  std::unique_ptr<ScopedFile>* file = Interpreter(call.ctx).files.Find(call.Int(0));
   if (!file) RaiseUnknownHandle(call);
   return *file;
 }
 
 static Value Open(Call& call) {
-  sstring path = std::string(call.Text(0));
-  std::string mode(call.Text(1));
-  return OpenFiles().Add(OpenFile(path, mode.c_str()));
+  const std::string path(call.Text(0)), mode(call.Text(1));
+  return Interpreter(call.ctx).files.Add(std::make_unique<ScopedFile>(path, mode.c_str()));
 }
 
 static Value ReadNextLine(Call& call) {
-  return ReadLine(OpenedFile(call));
+  return ReadLine(*OpenedFile(call));
 }
 
 static Value WriteString(Call& call) {
   std::string_view text = call.Text(1);
-  WriteBytes(OpenedFile(call), text.data(), text.size());
+  WriteBytes(*OpenedFile(call), text.data(), text.size());
   return {};
 }
 
 // True only after a read has met the end.
 static Value IsAtEnd(Call& call) {
-  return feof(OpenedFile(call)) != 0;
+  return feof(*OpenedFile(call)) != 0;
 }
 
 static Value Close(Call& call) {
-  FILE* file = OpenedFile(call);
-  OpenFiles().Remove(call.Int(0));  // also when writing the rest fails: the stream is gone then, too
-  CloseFile(file);
+  const std::unique_ptr<ScopedFile> file = std::move(OpenedFile(call));
+  Interpreter(call.ctx).files.Remove(call.Int(0));  // also when writing the rest fails: the stream is gone then, too
+  file->Close();
   return {};
 }
 

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "base/file_lock.h"
+#include "base/files.h"
 #include "base/regexp.h"
 #include "script/interp/builtin.h"
 #include "script/interp/handle_table.h"
@@ -60,8 +61,10 @@ struct InterpreterState : FolderState {
   LastMatch lastMatch;
   std::map<std::string, Subroutine, std::less<>> subroutines;
   std::unordered_map<std::string, EmbeddedStatements> embeddedStatements;  // of short texts, by what they say
-  HandleTable<std::unique_ptr<FileLock>> locks;  // those that scripts leave locked open with the run or request
-  HandleTable<ImagePointer> images;              // end with it, too
+  // What scripts leave open or locked ends with the run or request.
+  HandleTable<std::unique_ptr<ScopedFile>> files;
+  HandleTable<std::unique_ptr<FileLock>> locks;
+  HandleTable<ImagePointer> images;
 };
 
 // The one whose script runs in this thread; null while none does.
