@@ -10,6 +10,8 @@
 #include "base/file_trees.h"
 #include "base/files.h"
 #include "base/system_facts.h"
+#include "config/cfg_reader.h"
+#include "config/cfg_writer.h"
 #include "config/config_node.h"
 #include "config/ipc_files.h"
 #include "config/messages.h"
@@ -52,8 +54,11 @@ class JobRun {
   void RunNoted(const std::function<void()>& run);
   void RunStep(ConfigNode* step);
   void Add(std::vector<FailedStep> more) { std::ranges::move(more, std::back_inserter(failed)); }
-  // Holds the name of the step that runs; nothing when all have ended. There is none before the first one.
+  // For the process that goes on after an interruption: the step that runs, "" when all have ended, and what has failed
+  // until then. There is no such file before the first step.
   std::string GetStepFile() const { return place + "step"; }
+  void NoteStep(std::string_view name);
+  std::string ReadStep();
 
   RunContext& ctx;
   ConfigNode* const job;
@@ -72,6 +77,30 @@ void JobRun::Lock() {
   if (!isFree) throw Error("$lang_messages.ERROR_JOB_STILL_RUNS", {job->GetName()});
 }
 
+void JobRun::NoteStep(std::string_view name) {
+  const OwnedNode note(NewNode(ctx, nullptr, "progress"));
+  SetNodeString(note.get(), "step", name);
+  for (size_t i = 0; i < failed.size(); i++) {
+    const std::string path = "failed." + std::to_string(i);
+    SetNodeString(note.get(), path + ".profile", failed[i].profile);
+    SetNodeString(note.get(), path + ".reason", failed[i].reason);
+  }
+  Attempt([&] { WriteStringToFile(ToConfigText(note.get()), GetStepFile()); });
+}
+
+// Adds what had failed to `failed`.
+std::string JobRun::ReadStep() {
+  const std::optional<std::string> text = ReadFileIfExists(GetStepFile());
+  if (!text) return steps.empty() ? "" : steps[0]->GetName();
+  const OwnedNode note(NewNode(ctx, nullptr, "progress"));
+  ReadConfigFromString(note.get(), *text, GetStepFile());
+  if (ConfigNode* before = note->FindSubnode("failed")) {
+    for (ConfigNode* step : before->Subnodes())
+      failed.push_back({std::string(OptionText(step, "profile")), std::string(OptionText(step, "reason"))});
+  }
+  return std::string(OptionText(note.get(), "step"));
+}
+
 void JobRun::RunNoted(const std::function<void()>& run) {
   const NoForcedEnd untilOutcomeIsNoted(NoForcedEnd::Endless);
   // Ctrl-C does not reach the commands of a job. So it does what Cancel does.
@@ -80,7 +109,7 @@ void JobRun::RunNoted(const std::function<void()>& run) {
   RunWithOutcome(ctx, place, [&] {
     WaitingMails mails(ctx, pausesOfTasks);
     run();
-    Attempt([&] { WriteStringToFile("", GetStepFile()); });
+    NoteStep("");
     lock.Release();  // its next run does not wait for mails
     Add(mails.Finish());
     StopIfCancelled();
@@ -93,7 +122,7 @@ void JobRun::RunNoted(const std::function<void()>& run) {
 }
 
 void JobRun::RunStep(ConfigNode* step) {
-  Attempt([&] { WriteStringToFile(step->GetName(), GetStepFile()); });
+  NoteStep(step->GetName());
   const time_t begin = time(nullptr);
   Add(RunScheduledAction(ctx, step, step == steps.back(), nullptr));
   const SeveralRuns runs = {GetProfilesOfAction(ctx, step), step->GetFullName(), begin};
@@ -116,7 +145,7 @@ void JobRun::Resume() {
   if (!ReadOutcome(place, last.get()) || OptionText(last.get(), "state") != "interrupted") return;
   const bool isSecondTime = OptionText(last.get(), "originator") == resumedJob;
   const auto begin = static_cast<time_t>(last->FindSubnode("begun")->GetUint64Value());
-  const std::string lastStep = ReadFileIfExists(GetStepFile()).value_or(steps.empty() ? "" : steps[0]->GetName());
+  const std::string lastStep = ReadStep();
   for (const WaitingMail& mail : ListWaitingMails(ctx, OptionInt(last.get(), "task_id", 0))) {
     const std::string reason = GetMessageText(ctx, "$lang_messages.MSG_LOST_MAILS", {mail.recipients});
     failed.push_back({mail.profile, (mail.profile.empty() ? "" : mail.profile + ": ") + reason});

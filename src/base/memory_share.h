@@ -5,7 +5,7 @@
 // How much of the machine's memory this process may take, and who gives way when that runs out. Programs that it starts
 // are bound by neither.
 
-// What counts for the limit below: all that is written to, but neither files nor what threads keep on their stacks.
+// What counts for the limit below: all memory but that of files.
 uint64_t GetOwnMemory();
 
 // From now on the process gets no more than so much; what needs more ends with std::bad_alloc. It starts no threads

@@ -87,7 +87,7 @@ HttpAnswer AnswerWithFile(RunContext& ctx, const HttpRequest& request) {
 HttpAnswer AnswerCgi(RunContext& ctx, const PageRequest& request) {
   if (IsBodyTooLong(ctx)) return MakePlainPage(413, "Content Too Large", "The form is larger than this server takes.");
   if (request.http.Path() != "/") return AnswerWithFile(ctx, request.http);
-  LimitMemory(GetOwnMemory() + strangersMemory);
+  LimitMemory(GetOwnMemory() + request.MemoryForStrangers());
   SlowSignInGuard guard(GetNetwork(request.clientAddress));
   return AnswerPageRequest(request, guard);
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <string>
 #include <string_view>
@@ -23,6 +24,9 @@ struct PageRequest {
   // those that the preference "security.trusted_proxies" lists are believed what they say about their clients.
   void SetClient(std::string_view connectionAddress, bool isNearby, std::string_view trustedProxies);
 
+  // Enough for its page as long as nobody knows who asks: the sign-in page repeats the form.
+  uint64_t MemoryForStrangers() const { return std::max<uint64_t>(64 << 20, 16 * http.body.size()); }
+
   // As texts for another process, and back.
   std::vector<std::string> Pack() const;
   static PageRequest Unpack(std::vector<std::string> texts);
@@ -36,8 +40,5 @@ struct PageAnswer : HttpAnswer {
 class SignInGuard;
 
 // Makes the page. Nothing of the request stays in the process: each has a node tree of its own. Never raises.
-//
-// Whoever calls it limits the memory of the process to what it has and this. The limit is lifted as soon as it is known
-// who asks.
-constexpr uint64_t strangersMemory = 64 << 20;
+// Whoever calls it has limited the memory of the process; that ends as soon as it is known who asks.
 PageAnswer AnswerPageRequest(const PageRequest& request, SignInGuard& guard);

@@ -80,7 +80,7 @@ void RunPageWorker() {
     ServerGuard guard(server);
     const PageRequest request = PageRequest::Unpack(std::move(*message));
     ShareProcessors(request.pagesAtOnce);
-    LimitMemory(memory + strangersMemory);
+    LimitMemory(memory + request.MemoryForStrangers());
     PageAnswer answer = AnswerPageRequest(request, guard);
     const uint64_t grown = GetOwnMemory() - memory;
     memory += grown;

@@ -21,7 +21,9 @@ using namespace std::chrono_literals;
 namespace {
 
 constexpr size_t longestQueue = 1'000;
-constexpr int pagesOfOneWorker = 100;
+constexpr int pagesOfOneWorker = 1'000;  // fewer would cost a busy server a quarter of its pages
+constexpr auto timeOfOneWorker = 5min;   // from its first page on
+constexpr auto restWhenMemoryIsShort = 10s;
 constexpr auto timeToEnd = 1s;
 constexpr size_t mostHanging = 100;       // of processes that wait for a folder and cannot even be ended
 constexpr auto timeForPageInstead = 60s;  // it is short, but the machine may be busy
@@ -105,6 +107,7 @@ void PageWorkers::HandleAnswer(Worker& worker, const std::vector<std::string>& m
       std::tie(message[1], message[2], message[3], message[4], message[5], message[6]);
   const std::unique_ptr<Job> job = std::move(worker.job);
   worker.lastAnswer = Clock::now();
+  if (worker.pagesMade == 0) worker.firstAnswer = worker.lastAnswer;
   if (++worker.pagesMade >= pagesOfOneWorker || !last.empty()) worker.isUsedUp = true;
   HttpAnswer answer{std::stoi(status), headers, body, worker.channel.TakeFile()};
   const std::string session(newSession.empty() ? GetSessionCookie(job->request) : newSession);
@@ -266,13 +269,13 @@ void PageWorkers::CheckTime(Clock::time_point now) {
   std::erase_if(ended, [](pid_t pid) { return waitpid(pid, nullptr, WNOHANG) != 0; });
   std::vector<Worker*> all;
   for (const auto& [pid, worker] : workers) all.push_back(worker.get());
-  const auto longestRest = IsMemoryShort() ? 10s : 5min;
+  const bool isMemoryShort = IsMemoryShort();
   for (Worker* worker : all) {
-    const bool isResting = !worker->job && worker->pagesMade > 0;
-    if (isResting && now - worker->lastAnswer > longestRest) {
-      Dismiss(*worker);
-    } else if (worker->job) {
+    if (worker->job) {
       CheckJob(*worker, now);
+    } else if (worker->pagesMade > 0 && (now - worker->firstAnswer > timeOfOneWorker ||
+                                         (isMemoryShort && now - worker->lastAnswer > restWhenMemoryIsShort))) {
+      Dismiss(*worker);
     }
   }
   StartMissingWorkers(now);

@@ -15,8 +15,8 @@
 #include "web/sign_in_guard.h"
 
 // The processes that make the pages, each one page at a time, and the requests that wait for them. One that dies is
-// replaced, as is one that has made many pages or has had none for a while: what pages take ends with their process,
-// and nothing has to be given back before. Pages that take too long are given up, but never while something is being
+// replaced, as is one that has made pages for some minutes: what pages take ends with their process, and nothing has
+// to be given back before. Pages that take too long are given up, but never while something is being
 // written that the next request would have to begin again.
 class PageWorkers {
  public:
@@ -51,7 +51,7 @@ class PageWorkers {
     Clock::time_point jobStart;
     Clock::time_point askedToEnd;  // of a job that took too long; zero otherwise
     int pagesMade = 0;
-    Clock::time_point lastAnswer;
+    Clock::time_point firstAnswer, lastAnswer;
     bool isUsedUp = false;  // it gets no further job
   };
 

@@ -242,7 +242,7 @@ TEST_F(MailTest, AStepForSeveralProfilesSendsOneMailToEachAddress) {
   EXPECT_THAT(mails["anna"],
               AllOf(StartsWith("2 profiles: Updating the database is done|web: "), Not(HasSubstr("gone"))));
   EXPECT_THAT(mails["bert"],
-              AllOf(StartsWith("web: Updating the database is done|"), HasSubstr("The page Tasks says why"),
+              AllOf(StartsWith("web: Updating the database is done|"), HasSubstr("An administrator finds the reason"),
                     Not(HasSubstr("anna")), Not(HasSubstr("gone"))));
   EXPECT_THAT(mails["carl"], AllOf(StartsWith("The job job has failed|carl: "), HasSubstr("gone.log")));
 
@@ -266,13 +266,14 @@ TEST_F(MailTest, AnInterruptedJobUpdatesOnceMoreAndTellsWhatItLeavesOut) {
     const std::string originator = isFirstTime ? "run_scheduler_task" : "resumed_job";
     WriteFile("JobOutcomes/job.outcome.cfg",
               "outcome = { state = running task_id = 7 begun = 4000000000 originator = " + originator + " }");
-    WriteFile("JobOutcomes/job.step", "1");
+    WriteFile("JobOutcomes/job.step", R"(progress = { step = 1 failed = { 0 = { reason = "The command failed." } } })");
     Run({"-scheduler"});
     EXPECT_TRUE(WaitFor([&] { return Contains(ReadFile("JobOutcomes/job.outcome.cfg"), "state = \"failed\""); }));
     mails += isFirstTime ? 2 : 1;
     ASSERT_TRUE(WaitFor([&] { return server.CountMails() == mails; }));
     EXPECT_THAT(server.Read(mails, "mail.get_content()"),
-                StartsWith(isFirstTime ? notMailed : "web: Updating the database has failed. The job was"));
+                StartsWith("The command failed.\n" +
+                           (isFirstTime ? notMailed : "web: Updating the database has failed. The job was")));
   }
   EXPECT_THAT(server.Read(1, "mail['subject']"), HasSubstr("Updating the database is done"));
 }

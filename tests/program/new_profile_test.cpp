@@ -401,6 +401,20 @@ TEST_F(NewProfileTest, RepeatedMessagesCount) {
   }
 }
 
+// Who names one file may not know that it is only a part.
+TEST_F(NewProfileTest, NamesTheOtherPartsOfALog) {
+  const std::string log = ReadTestFile(KORVANE_SOURCE "/samples/apache_combined.log");
+  for (const char* file : {"site.log.1", "site.log", "2024-01/site.log"}) WriteFile(file, log);
+  for (const auto& [path, advice] : {std::pair("site.log", "/site.log*'\n"),
+                                     {"2024-01/site.log", "/????-??/site.log*'\n"},
+                                     {"2024-01", "build_database\n"},
+                                     {"site.log*", "build_database\n"}}) {
+    EXPECT_THAT(Output({"-a", "new_profile", "-name", "site", "-log", logAnalysisInfo + path}),
+                testing::EndsWith(advice));
+    std::filesystem::remove(logAnalysisInfo + "profiles/site.cfg");
+  }
+}
+
 TEST_F(NewProfileTest, ABrokenFormatIsPassedOver) {
   WriteFile("log_formats/apache_error.cfg", "apache_error = {\n  log = { x \"y } }\n");
   const RunResult result = Run({"-a", "new_profile", "-name", "x", "-log", KORVANE_SOURCE "/samples/squid.log"});

@@ -66,7 +66,8 @@ class KSQLParser {
   void ReadLimit();
 
   KSQLCondition ReadCondition();
-  KSQLCondition ReadAlternative();
+  template <class Read>
+  KSQLCondition ReadList(KSQLConditionType type, std::string_view word, Read readPart);
   KSQLCondition ReadConditionPart();
   KSQLCondition ReadComparison();
   KSQLOperand ReadOperand();
@@ -351,17 +352,15 @@ void KSQLParser::ReadLimit() {
 // --- Conditions: "or" joins what "and" has joined, and "not" belongs to one comparison.
 
 KSQLCondition KSQLParser::ReadCondition() {
-  KSQLCondition list{.type = KSQLConditionType::Or};
-  do list.parts.push_back(ReadAlternative());
-  while (Take("or"));
-  if (list.parts.size() == 1) return std::move(list.parts[0]);
-  return list;
+  return ReadList(KSQLConditionType::Or, "or",
+                  [this] { return ReadList(KSQLConditionType::And, "and", [this] { return ReadConditionPart(); }); });
 }
 
-KSQLCondition KSQLParser::ReadAlternative() {
-  KSQLCondition list{.type = KSQLConditionType::And};
-  do list.parts.push_back(ReadConditionPart());
-  while (Take("and"));
+template <class Read>
+KSQLCondition KSQLParser::ReadList(KSQLConditionType type, std::string_view word, Read readPart) {
+  KSQLCondition list{.type = type};
+  do list.parts.push_back(readPart());
+  while (Take(word));
   if (list.parts.size() == 1) return std::move(list.parts[0]);
   return list;
 }
