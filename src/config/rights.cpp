@@ -84,9 +84,12 @@ void TakeProfileFromUsers(RunContext& ctx, std::string_view profile) {
 }
 
 void RequireProfileAllowed(RunContext& ctx, std::string_view profile) {
-  if (IsAllowed(ctx, Right::SeeReports, profile)) return;
+  if (!IsAllowed(ctx, Right::SeeReports, profile)) RaiseGone(ctx, Error("$lang_messages.ERROR_NO_SUCH_PROFILE"));
+}
+
+void RaiseGone(RunContext& ctx, const Error& error) {
   SetNodeInt(ctx.processState.volatileNode, "status", 404);
-  throw Error("$lang_messages.ERROR_NO_SUCH_PROFILE");
+  throw error;
 }
 
 void RequireChangeAllowed(RunContext& ctx) {

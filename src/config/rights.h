@@ -5,6 +5,7 @@
 #include <string_view>
 
 class ConfigNode;
+class Error;
 class RunContext;
 
 // What users may do. Users with the role "role_1" are administrators and may do everything. Those with "role_2" only
@@ -34,6 +35,8 @@ void TakeProfileFromUsers(RunContext& ctx, std::string_view profile);
 // For what reads a profile that a page names: raises when the run works for somebody who may not see it. He learns as
 // little as of one that does not exist.
 void RequireProfileAllowed(RunContext& ctx, std::string_view profile);
+// For what a page names and somebody may have deleted since it was shown: nobody has to look after the server then.
+[[noreturn]] void RaiseGone(RunContext& ctx, const Error& error);
 
 // For what changes the installation: built-ins that do so call it first. Raises when the run works for somebody who may
 // not, and when all that he did was to follow a link.

@@ -20,7 +20,7 @@ Profile& ProfileArgument(Call& call) {
   std::string name(call.Text(0));
   RequireProfileAllowed(ctx, name);
   ConfigNode* node = name.empty() ? nullptr : ctx.processState.profiles->GetSubnodeByPath(name);
-  if (!node) throw PlainError("Unknown profile '" + name + "'");
+  if (!node) RaiseGone(ctx, PlainError("Unknown profile '" + name + "'"));
   return GetProfile(node);
 }
 

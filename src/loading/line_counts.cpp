@@ -25,8 +25,10 @@ void ReportLineCounts(Profile& profile, const LineCounts& counts) {
   if (unreadable == 0 && !out) return;
   std::string text = GetMessageText(ctx, "$lang_messages.MSG_LINES_READ",
                                     {profile.GetName(), std::to_string(counts.lines), std::to_string(counts.accepted)});
+  const bool isLineWaiting = ctx.State<TaskState>().unfinishedLogLines > 0;
+  const std::string end = isLineWaiting ? " " + GetMessageText(ctx, "$lang_messages.MSG_LAST_LINE_WAITS") : "";
   if (unreadable + counts.rejectedByFilter == 0) {
-    if (!PrintsTable(ctx)) *out << text << std::endl;
+    if (!PrintsTable(ctx)) *out << text << end << std::endl;
     return;
   }
   const uint64_t unused = counts.headers + unreadable + counts.rejectedByFilter;
@@ -48,7 +50,7 @@ void ReportLineCounts(Profile& profile, const LineCounts& counts) {
     text += divider + GetMessageText(ctx, part.message, {std::to_string(part.lines)});
     divider = ", ";
   }
-  text += '.';
+  text += '.' + end;
   if (unreadable > 0) text += " " + GetMessageText(ctx, "$lang_messages.MSG_LINES_HINT");
   std::fprintf(stderr, "%s\n", text.c_str());
 }

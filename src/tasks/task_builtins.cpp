@@ -69,7 +69,7 @@ Value StartJob(Call& call) {
   const std::string name(call.Text(0));
   RequireChangeAllowed(ctx);
   ConfigNode* entry = ctx.processState.schedule->FindSubnode(name);
-  if (!entry) throw Error("$lang_messages.ERROR_NO_SUCH_JOB", {name});
+  if (!entry) RaiseGone(ctx, Error("$lang_messages.ERROR_NO_SUCH_JOB", {name}));
   AwaitBegin(ctx, name, StartScheduleEntry(ctx, entry));
   return {};
 }

@@ -6,6 +6,7 @@
 #include "base/debug_output.h"
 #include "base/growing_logs.h"
 #include "base/system_facts.h"
+#include "base/terminal_text.h"
 #include "config/config_node.h"
 #include "config/installation.h"
 #include "config/node_access.h"
@@ -36,7 +37,8 @@ void WriteTaskLogLine(std::string_view event, std::string_view value2, std::stri
                       std::string_view value5, std::string_view value6, std::string_view value7) {
   if (GetLogAnalysisInfoDirectory().empty()) return;
   const std::string line = ComposeLine({event, value2, value3, value4, value5, value6, value7});
-  AppendLogLine(GetLogAnalysisInfoDirectory() + "TaskLog", line + '\n');
+  // Messages name files, and whoever looks at them here does so in a terminal.
+  AppendLogLine(GetLogAnalysisInfoDirectory() + "TaskLog", TerminalText().Show(line + '\n'));
   LogToMessagesFile(line);
 }
 

@@ -7,6 +7,7 @@
 #include "config/messages.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
+#include "config/profile.h"
 #include "config/rights.h"
 #include "config/web_text.h"
 
@@ -66,6 +67,17 @@ UserSettings DescribeUser(ConfigNode* user) {
   return settings;
 }
 
+// Who is given a profile that is not there would see a later one of its name. `user` is as he was.
+std::string CheckNewProfiles(RunContext& ctx, ConfigNode* user, const UserSettings& settings) {
+  const std::vector<std::string> known = user ? DescribeUser(user).profiles : std::vector<std::string>();
+  for (const std::string& profile : settings.profiles) {
+    const bool isThere = profile == everyProfile || std::ranges::count(known, profile) > 0 ||
+                         (IsProfileName(profile) && ctx.processState.profiles->FindSubnode(profile));
+    if (!isThere) return GetMessageText(ctx, "$lang_messages.USER_PROFILE_IS_GONE", {profile});
+  }
+  return "";
+}
+
 // Leaves in the settings only those changes that were made in the form, and all that others have made since.
 bool KeepChangesOfOthers(UserSettings& settings, const UserSettings& seen, const UserSettings& present) {
   const auto has = [](const UserSettings& user, const std::string& profile) {
@@ -95,6 +107,7 @@ std::string SaveUser(RunContext& ctx, std::string_view oldName, UserSettings set
     if (keepsOthers) *keepsOthers = hasOthers;
     problem = CheckName(ctx, oldName, settings.username);
     if (problem.empty()) problem = CheckNewPassword(ctx, user, settings);
+    if (problem.empty()) problem = CheckNewProfiles(ctx, user, settings);
     if (!oldName.empty() && !user) {
       problem = GetMessageText(ctx, "$lang_messages.USER_IS_GONE", {oldName});
     } else if (user && settings.role != "role_1" && IsLastAdministrator(user)) {

@@ -37,11 +37,23 @@ TEST_F(LogRunTest, HalfALineWaitsForItsRest) {
   append("one 100\ntw");
   EXPECT_THAT(Run(ReadMode::All), ElementsAre("one 100"));
   SaveSeenDataRecords(GetCurrentProfile(ctx));
+  EXPECT_THAT(Run(ReadMode::New), ElementsAre());
+  SaveSeenDataRecords(GetCurrentProfile(ctx));
   append("o 200\nthree 3");
   EXPECT_THAT(Run(ReadMode::New), ElementsAre("two 200"));
   SaveSeenDataRecords(GetCurrentProfile(ctx));
   append("00\n");
   EXPECT_THAT(Run(ReadMode::New), ElementsAre("three 300"));
+}
+
+TEST_F(LogRunTest, ATableWithoutALastLineEndIsWholeSoonAfterItWasWritten) {
+  SetUpProfile({{"log.fields.name.index", "1"}, {"database.fields.name.type", "string"}});
+  directory.Write("a.log", "one\ntwo");
+  EXPECT_THAT(Run(ReadMode::All), ElementsAre("one"));
+  SaveSeenDataRecords(GetCurrentProfile(ctx));
+  const auto now = std::filesystem::file_time_type::clock::now();
+  std::filesystem::last_write_time(directory + "a.log", now - std::chrono::hours(3));
+  EXPECT_THAT(Run(ReadMode::New), ElementsAre("two"));
 }
 
 // A crash leaves NULs from the middle of a line on, and some servers keep room behind the last line.

@@ -352,7 +352,7 @@ TEST_F(ReportPagesTest, TextsFromOutsideBecomeNoPartOfAPage) {
 
 TEST_F(ReportPagesTest, AProfileIsMadeChangedAndDeletedInTheBrowser) {
   const std::string page = "/?dp=new_profile&path=" + logAnalysisInfo + "web.log";
-  EXPECT_THAT(Page(page), HasSubstr("<td>/docs/a.html</td>"));
+  EXPECT_THAT(Page(page), HasSubstr(">/docs/a.html</td>"));
   EXPECT_THAT(Page("/?dp=new_profile&path=" + logAnalysisInfo + "pages.cfg"), HasSubstr("No log format recognises"));
   EXPECT_THAT(Page("/?dp=new_profile&path=/dev/zero"), HasSubstr("There is no log file"));  // its end never comes
   // A format that cannot read the log leaves the form as it was.
@@ -417,7 +417,7 @@ TEST_F(ReportPagesTest, NothingTypedForANewProfileIsLost) {
   // Another log is looked at before it becomes a profile.
   const HttpResponse other = browser->Post(
       "/?dp=new_profile", "seen_path=/var/log/&path=" + logAnalysisInfo + "web.log&profile_name=Mine&build=true");
-  EXPECT_THAT(other.body, AllOf(HasSubstr("<td>/docs/a.html</td>"), HasSubstr("value=\"Mine\"")));
+  EXPECT_THAT(other.body, AllOf(HasSubstr(">/docs/a.html</td>"), HasSubstr("value=\"Mine\"")));
 }
 
 TEST_F(ReportPagesTest, LogsAreAddedChangedAndLeftOut) {
@@ -450,7 +450,7 @@ TEST_F(ReportPagesTest, LogsAreAddedChangedAndLeftOut) {
 TEST_F(ReportPagesTest, ANewProfileMayReadTheOutputOfACommand) {
   const std::string command = "command=cat+" + logAnalysisInfo + "web.log";
   EXPECT_THAT(Page("/?dp=new_profile&" + command), Not(HasSubstr("/docs/a.html"))) << "a link runs nothing";
-  EXPECT_THAT(browser->Post("/?dp=new_profile", "look=log&" + command).body, HasSubstr("<td>/docs/a.html</td>"));
+  EXPECT_THAT(browser->Post("/?dp=new_profile", "look=log&" + command).body, HasSubstr(">/docs/a.html</td>"));
   EXPECT_EQ(browser->Post("/?dp=new_profile", "build=false&profile_name=live&" + command).status, 303);
   EXPECT_THAT(ReadFile("profiles/live.cfg"), HasSubstr("command = \"cat " + logAnalysisInfo + "web.log\""));
 }
@@ -466,7 +466,7 @@ TEST_F(ReportPagesTest, NoPageShowsThePasswordOfALog) {
       browser->Post("/?dp=new_profile", "look=log&path=http%3A%2F%2Freader%3Agreensleeves%40" + place + "%2Flog.txt")
           .body;
   EXPECT_THAT(page,
-              AllOf(HasSubstr("<td>/docs/a.html</td>"), HasSubstr("value=\"reader\""), Not(HasSubstr("greensleeves"))));
+              AllOf(HasSubstr(">/docs/a.html</td>"), HasSubstr("value=\"reader\""), Not(HasSubstr("greensleeves"))));
   std::smatch kept;
   ASSERT_TRUE(std::regex_search(page, kept, std::regex("name=\"kept_password\" value=\"(KEA[^\"]+)\"")));
 

@@ -268,6 +268,14 @@ TEST_F(RolesTest, AProfileThatIsDeletedIsNobodysAnyMore) {
   office.SignIn("office", "pw");
   EXPECT_EQ(office.Get("/?dp=index&p=shop").status, 404);
   EXPECT_EQ(office.Get("/?dp=index&p=mail").status, 200);
+
+  // Forms may be older than the deletion.
+  const std::string profiles = "username=office&role=role_2&seen_role=role_2&profile=mail&profile=later";
+  EXPECT_THAT(administrator.Post("/?dp=users&user=office", profiles).body, HasSubstr("There is no profile &#39;later"));
+  AddProfile("later");
+  EXPECT_EQ(office.Get("/?dp=index&p=later").status, 404);
+  EXPECT_EQ(administrator.Post("/?dp=progress", "update=gone").status, 404);
+  EXPECT_EQ(administrator.Post("/?dp=tasks", "run=gone").status, 404);
 }
 
 TEST_F(RolesTest, TheSourceOfPagesIsForAdministrators) {

@@ -98,11 +98,11 @@ TEST_F(DatabaseWriting, AnErrorReachesWhoeverWaitsForTheTask) {
   SetNodeString(ctx.processState.commandLine, "action", "update_database");
   SetNodeInt(ctx.processState.volatileNode, "parent_pid", 7);
   RegisterTask(ctx);
-  ReportError(ctx, Error("No space in\n'/var/log'"));
+  ReportError(ctx, Error("No space in\n'/var/\x1b[2Jlog'"));  // a name that clears the screen
   EXPECT_THAT(installation.files.Read("TaskLog"),
               testing::MatchesRegex("..../../..\t..:..:..\tERROR\tupdate_database\tsite\t.*_test.cpp\t[0-9]+\t"
-                                    "\"No space in '/var/log'\"\t-\t\n"));
-  const std::string message = "No space in\n'/var/log'";
+                                    "\"No space in '/var/[\\]x1b[[]2Jlog'\"\t-\t\n"));
+  const std::string message = "No space in\n'/var/\x1b[2Jlog'";
   EXPECT_EQ(installation.files.Read("IPC/Task-" + std::to_string(getpid()) + "-ErrorMessage"), message + "\n");
   EXPECT_EQ(installation.files.Read("IPC/Task-7-ChildErrorMessage"), message);
   EXPECT_EQ(GetNodeString(ctx.processState.volatileNode, "error_message"), message);

@@ -86,7 +86,9 @@ size_t LogDataReader::Read(char* buffer, size_t size) {
   }
   position += n;
   if (seen) recent.append(buffer, n);
-  if (n > 0 && !skippedBeginning.empty()) seen->hasGrown = true;
+  // A last line that was left by the run before is here again, without its end.
+  if (!skippedBeginning.empty() && std::string_view(buffer, n).find('\n') != std::string_view::npos)
+    seen->hasGrown = true;
   if (recent.size() > 2 * mostRecent) recent.erase(0, recent.size() - mostRecent);
   if (progress) {
     progress->SetPosition(source.GetPosition());
