@@ -34,11 +34,10 @@ TEST(RotatedFiles, APatternNamesAllPartsOfALogAndNoOtherFile) {
 }
 
 TEST(RotatedFiles, FoldersMayHaveTheDate) {
-  // The compiler warns of "??/" in other literals.
   const std::pair<const char*, const char*> cases[] = {
-      {"/none/2026/12/01/access.log", R"(/none/????/??/??/access.log*)"},
-      {"/none/web/2026-12-01/orders.csv", R"(/none/web/????-??-??/orders.csv)"},
-      {"/none/202612/web/access.log", R"(/none/??????/web/access.log*)"},
+      {"/none/2026/12/01/access.log", "/none/????/??/??/access.log*"},
+      {"/none/web/2026-12-01/orders.csv", "/none/web/????-??-??/orders.csv"},
+      {"/none/202612/web/access.log", "/none/??????/web/access.log*"},
       {"/none/site200512/17/access.log", "/none/site200512/17/access.log*"},
   };
   for (const auto& [path, pattern] : cases) EXPECT_EQ(FindPatternOfLog(path), pattern);

@@ -146,7 +146,7 @@ TEST_F(HelpExamplesTest, LinksLeadToPagesAndTheirSections) {
       EXPECT_THAT(contents, HasSubstr(" " + page + " = ")) << file;
       std::string headings = ReadFile("docs/english/" + page + ".cfv");
       for (char& c : headings) c = c == ' ' ? '-' : static_cast<char>(tolower(c));
-      if (!section.empty()) EXPECT_THAT(headings, HasSubstr("<h2>" + section + "</h2>")) << file;
+      EXPECT_THAT(headings, HasSubstr("<h2>" + (section.empty() ? "" : section + "</h2>"))) << file;
     }
   }
 }
