@@ -67,10 +67,10 @@ void ReloadScheduleIfChanged(RunContext& ctx) {
   state.schedule = state.root->GetSubnodeByPath("schedule", IfMissing::Create);
 }
 
-void StartScheduleEntry(RunContext& ctx, ConfigNode* entry, const char* originator) {
+long StartScheduleEntry(RunContext& ctx, ConfigNode* entry, const char* originator) {
   const OwnedNode options(NewStringNode(ctx, ""));
   AddSubnode(options.get(), "tnn", entry->GetName());
-  StartBackgroundTask(
+  return StartBackgroundTask(
       ctx, {.action = "run_scheduler_task", .options = options.get(), .originator = originator, .independent = true});
 }
 

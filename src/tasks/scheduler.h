@@ -31,8 +31,8 @@ void ReloadScheduleIfChanged(RunContext& ctx);
 // Whether the entry is to start when the clock shows this minute. Raises an error when a part of it is missing.
 bool IsDue(ConfigNode* entry, const tm& localTime);
 
-// Starts an entry at once, in a process of its own.
-void StartScheduleEntry(RunContext& ctx, ConfigNode* entry, const char* originator = "run_scheduler_task");
+// Starts an entry at once, in a process of its own, and returns the id of that.
+long StartScheduleEntry(RunContext& ctx, ConfigNode* entry, const char* originator = "run_scheduler_task");
 
 // What has started a job that goes on after it was interrupted, as when the machine went off.
 inline constexpr const char* resumedJob = "resumed_job";

@@ -1,5 +1,6 @@
 // Built-ins with which scripts see and steer tasks, drive the progress meter, write messages and run programs.
 
+#include <csignal>
 #include <cstdlib>
 #include <iostream>
 #include <string>
@@ -53,13 +54,23 @@ Value CancelTask(Call& call) {
   return {};
 }
 
+// Until the job has noted its begin, or has ended without one: the page that follows shows how it goes.
+void AwaitBegin(RunContext& ctx, std::string_view job, long process) {
+  const OwnedNode outcome(NewNode(ctx, nullptr, "outcome"));
+  constexpr int mostLooks = 100;
+  for (int looks = 0; looks < mostLooks && kill(static_cast<pid_t>(process), 0) == 0; looks++) {
+    if (ReadJobOutcome(job, outcome.get()) && OptionInt(outcome.get(), "task_id", 0) == process) return;
+    SleepMilliseconds(20);
+  }
+}
+
 Value StartJob(Call& call) {
   RunContext& ctx = call.ctx;
   const std::string name(call.Text(0));
   RequireChangeAllowed(ctx);
   ConfigNode* entry = ctx.processState.schedule->FindSubnode(name);
   if (!entry) RaiseGone(ctx, Error("$lang_messages.ERROR_NO_SUCH_JOB", {name}));
-  StartScheduleEntry(ctx, entry);
+  AwaitBegin(ctx, name, StartScheduleEntry(ctx, entry));
   return {};
 }
 

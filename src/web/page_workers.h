@@ -15,9 +15,9 @@
 #include "web/sign_in_guard.h"
 
 // The processes that make the pages, each one page at a time, and the requests that wait for them. One that dies is
-// replaced, as is one that has made pages for some minutes: what pages take ends with their process, and nothing has
-// to be given back before. Pages that take too long are given up, but never while something is being
-// written that the next request would have to begin again.
+// replaced, as is one that has made pages for some minutes: what pages take ends with their process, and nothing has to
+// be given back before. Pages that take too long are given up, but never while something is being written that the next
+// request would have to begin again.
 class PageWorkers {
  public:
   using Clock = std::chrono::steady_clock;

@@ -193,6 +193,18 @@ TEST_F(RolesTest, PagesTellOfLogsWithManyOddLines) {
   EXPECT_THAT(administrator.Get("/?dp=tasks").body, HasSubstr("<td class=\"bad\">50 odd lines"));
 }
 
+TEST_F(RolesTest, AJobThatSomebodyStartsIsSeenToRun) {
+  const std::string command = "until [ -e " + logAnalysisInfo + "end ]; do sleep 0.1; done";
+  WriteFile("schedule.cfg",
+            "schedule = { job = { month = 2 day = 31 hour = 0 minute = 0 actions = { 0 = { "
+            "type = run_command command = \"" +
+                command + "\" } } } }");
+  administrator.Post("/?dp=tasks", "run=job");
+  EXPECT_THAT(administrator.Get("/?dp=tasks").body, HasSubstr("is running"));
+  WriteFile("end", "");
+  EXPECT_TRUE(WaitFor([&] { return ReadFile("JobOutcomes/job.outcome.cfg").find("\"done\"") != std::string::npos; }));
+}
+
 TEST_F(RolesTest, FormsOfOthersChangeNothing) {
   const std::string newUser = "username=evil&password1=x&password2=x&role=role_1";
   EXPECT_EQ(administrator.Post("/?dp=users&user=", newUser, false).status, 403) << "sent by another site";
