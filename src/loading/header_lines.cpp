@@ -28,8 +28,8 @@ static std::string_view FindDashedDate(std::string_view line) {
 
 bool ConcernsLinesBehind(std::string_view line, bool readsFormat) {
   if (line.starts_with('-')) return !FindDashedDate(line).empty();
-  return readsFormat &&
-         (FindFormatLineKind(line, false) || line.starts_with("#Date: ") || line.starts_with("#Start-Date:\t"));
+  return readsFormat && (FindFormatLineKind(line, LinePlace::InLog) || line.starts_with("#Date: ") ||
+                         line.starts_with("#Start-Date:\t"));
 }
 
 HeaderLines::HeaderLines(LogEntries& entries)
@@ -88,10 +88,16 @@ bool HeaderLines::Read(std::string_view line) {
   }
   bool readsFormat = !options.format.ignoreFormatLines;
   if (readsFormat) {
-    if (const char* kind = FindFormatLineKind(line, BeginsTable(line))) {
+    const LinePlace place = BeginsTable(line) ? LinePlace::BeginsTable : isCsv ? LinePlace::InTable : LinePlace::InLog;
+    if (const char* kind = FindFormatLineKind(line, place)) {
       DeriveFields(line, kind);
       return true;
     }
+  }
+  // The first column may hold any text: "#1001,paid" and "#Date: none,paid" are rows.
+  const std::string& separator = options.format.fieldSeparator;
+  if (isCsv && !separator.empty() && Contains(line, separator)) return MatchGlobalDateLine(line);
+  if (readsFormat) {
     if (line.starts_with("#Date: ")) {
       entries.SetGlobalDate(line.substr(7, 10));
       SetMessageParameter(ctx, "global_date_line", line);
@@ -105,9 +111,6 @@ bool HeaderLines::Read(std::string_view line) {
     return true;
   }
   if (line[0] != '#' || !readsFormat) return false;
-  // In a table it may be a row: "#1001,paid".
-  const std::string& separator = options.format.fieldSeparator;
-  if (isCsv && !separator.empty() && Contains(line, separator)) return false;
   TraceMessage(ctx, Debug::LogSources, "$lang_messages.MSG_SKIPPING_COMMENT_LINE", {line});
   return true;
 }

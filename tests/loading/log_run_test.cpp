@@ -71,9 +71,12 @@ TEST_F(LogRunTest, ARowAtTheBeginningOfAFileIsNoHeader) {
                 {"database.fields.name.type", "string"}});
   directory.Write("1.log", "date_time,name\n2024-03-05 10:11:12,one\n");
   directory.Write("2.log", "2024-03-05 10:11:13,two\n2024-03-05 10:11:14,three\n");
-  directory.Write("3.log", "name,date_time\nfour,2024-03-05 10:11:15\n");
+  directory.Write("3.log",
+                  "name,date_time\n#Fields: x,2024-03-05 10:11:15\nformat=%x,2024-03-05 10:11:16\n"
+                  "#Date: 1999-01-01,2024-03-05 10:11:17\n!!,2024-03-05 10:11:18\n");
   EXPECT_THAT(Run(), ElementsAre("05/Mar/2024 10:11:12 one", "05/Mar/2024 10:11:13 two", "05/Mar/2024 10:11:14 three",
-                                 "05/Mar/2024 10:11:15 four"));
+                                 "05/Mar/2024 10:11:15 #Fields: x", "05/Mar/2024 10:11:16 format=%x",
+                                 "05/Mar/2024 10:11:17 #Date: 1999-01-01", "05/Mar/2024 10:11:18 !!"));
 }
 
 TEST_F(LogRunTest, PutsOneEntryTogetherFromSeveralLines) {

@@ -92,12 +92,16 @@ void ReadFormatString(FormatFields& fields, ConfigNode* answers) {
   }
 }
 
+LinePlace GetPlace(size_t line, bool isCsv) {
+  return !isCsv ? LinePlace::InLog : line == 0 ? LinePlace::BeginsTable : LinePlace::InTable;
+}
+
 void ReadHeaders(FormatFields& fields, const LogSample& sample, bool isCsv) {
   for (const LogSample::File& file : sample.files) {
     bool hasDate = false;
     for (size_t i = 0; i < file.lines.size(); i++) {
       if (file.lines[i].starts_with("#Date: ")) hasDate = true;
-      const char* kind = FindFormatLineKind(file.lines[i], isCsv && i == 0);
+      const char* kind = FindFormatLineKind(file.lines[i], GetPlace(i, isCsv));
       if (kind) DeriveFormatFromFieldsLine(fields, file.lines[i], kind, hasDate);
     }
   }
@@ -108,7 +112,7 @@ std::vector<std::string> GetLinesOfLastHeader(const LogSample& sample, bool isCs
   const std::vector<std::string>& lines = sample.files.back().lines;
   size_t start = 0;
   for (size_t i = 0; i < lines.size(); i++) {
-    if (FindFormatLineKind(lines[i], isCsv && i == 0)) start = i + 1;
+    if (FindFormatLineKind(lines[i], GetPlace(i, isCsv))) start = i + 1;
   }
   return {lines.begin() + static_cast<ptrdiff_t>(start), lines.end()};
 }

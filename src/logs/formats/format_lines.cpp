@@ -427,8 +427,10 @@ void RecordFormatLine(RunContext& ctx, string_view line) {
 
 }  // namespace
 
-const char* FindFormatLineKind(string_view line, bool isFirstOfCsv) {
-  if (isFirstOfCsv) return "CSV";
+const char* FindFormatLineKind(string_view line, LinePlace place) {
+  constexpr string_view dateAndTime = "\"Date\",\"Time\"";
+  if (place == LinePlace::BeginsTable) return "CSV";
+  if (place == LinePlace::InTable && !line.starts_with(dateAndTime)) return nullptr;
   // Asked for every line of a log: most are none by their first character.
   switch (line.empty() ? '\0' : line[0]) {
     case '#':
@@ -445,7 +447,7 @@ const char* FindFormatLineKind(string_view line, bool isFirstOfCsv) {
       break;
     case '"':
       if (line.starts_with("\"Number\" ")) return "FW1NG";
-      if (line.starts_with("\"Date\",\"Time\"")) return "CSV";
+      if (line.starts_with(dateAndTime)) return "CSV";
       break;
   }
   return nullptr;

@@ -6,8 +6,14 @@ class FormatFields;
 
 // Many logs say in a header line what their columns are.
 
-// The kind of a line, or null when it is no such header. The first line of a CSV log always is one.
-const char* FindFormatLineKind(std::string_view line, bool isFirstOfCsv);
+enum class LinePlace {
+  InLog,
+  BeginsTable,  // the first line of a CSV log, which always is a header
+  InTable,      // behind it: rows may begin with any text, also with what other logs begin a header with
+};
+
+// The kind of a line, or null when it is no such header.
+const char* FindFormatLineKind(std::string_view line, LinePlace place);
 // Spreadsheets may write "sep=;" in front of the names of the columns.
 bool NamesSeparator(std::string_view line);
 // Turns a header line into the log fields and format options of a profile. Kinds: "W3C", "WebSTAR",
