@@ -21,7 +21,8 @@ TEST(Errors, OfTheStandardLibraryAreErrorsToo) {
                 TranslateExceptions([] { throw std::bad_alloc(); });
               }).starts_with("$lang_messages.ERROR_OUT_OF_MEMORY2: "));
   EXPECT_EQ(ErrorOf([] { TranslateExceptions([] { throw PlainError("own"); }); }), "own");
-  EXPECT_TRUE(ErrorOf([] { TranslateExceptions([] { std::string().at(1); }); }).starts_with("Internal: "));
+  EXPECT_TRUE(
+      ErrorOf([] { TranslateExceptions([] { static_cast<void>(std::string().at(1)); }); }).starts_with("Internal: "));
 }
 
 }  // namespace
