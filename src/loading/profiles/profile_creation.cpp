@@ -378,6 +378,7 @@ void PreviewProfile(RunContext& ctx, ConfigNode* givenAnswers, ConfigNode* resul
     recognised->InsertSubnode(NewNode(ctx, nullptr, format.c_str()), recognised->FirstSubnode());
   }
   SetNodeBool(result, "is_in_utc", HasEpochSeconds(draft.profile->node, draft.sample));
+  SetNodeBool(result, "has_hosts", GetProfile(draft.profile->node).GetLogFields().Numbers().host != -1);
   DescribeNumbers(draft.profile->node, result);
   DescribeEntries(GetProfile(draft.profile->node), draft.trial, result);
   CheckTrial(ctx, draft.trial, draft.sample, format);
