@@ -6,6 +6,8 @@
 #include <sys/prctl.h>
 #include <unistd.h>
 
+#include <utility>
+
 #include "base/debug_output.h"
 #include "base/errors.h"
 #include "base/mapped_file.h"
@@ -29,7 +31,7 @@ int TakeStandardInput() {
 
 // What one stranger leaves behind is no use to the next, who gets as much again: another process takes the place of
 // this one then.
-constexpr uint64_t mostLeftByStrangers = 16 << 20;
+constexpr int64_t mostLeftByStrangers = 16 << 20;
 
 // The next page needs much of what this one did. Getting large arrays and the files of a database from the system anew
 // would take half of the time of a large report.
@@ -75,16 +77,16 @@ void RunPageWorker() {
   KeepMemory();
   MessageChannel server(TakeStandardInput());
   server.Send({"ready"});
-  uint64_t memory = GetOwnMemory(), takenByStrangers = 0;
+  uint64_t memory = GetOwnMemory();
+  int64_t takenByStrangers = 0;
   while (auto message = server.Wait()) {
     ServerGuard guard(server);
     const PageRequest request = PageRequest::Unpack(std::move(*message));
     ShareProcessors(request.pagesAtOnce);
     LimitMemory(memory + request.MemoryForStrangers());
     PageAnswer answer = AnswerPageRequest(request, guard);
-    const uint64_t grown = GetOwnMemory() - memory;
-    memory += grown;
-    if (IsMemoryLimited()) takenByStrangers += grown;
+    const uint64_t before = std::exchange(memory, GetOwnMemory());
+    if (IsMemoryLimited()) takenByStrangers += static_cast<int64_t>(memory - before);  // a page may give some back
     LiftMemoryLimit();
     if (guard.IsPutOff()) continue;  // the request comes again
     server.Send({"answer", std::to_string(answer.status), answer.headers, answer.body, answer.user, answer.session,

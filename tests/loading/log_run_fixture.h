@@ -35,6 +35,27 @@ class LogRunTest : public testing::Test, protected ItemTextsContext {
     Set("log.source.0.type", "local");
     Set("log.source.0.pathname", directory + "*.log");
   }
+  // For lines such as "2024-03-01 10:00:00 host /page 1", where the 1 is a page view, with sessions.
+  void SetUpProfileWithSessions() {
+    installation.Write("sql_keywords.cfg", "sql_keywords = { }\n");
+    SetUpProfile({{"log.fields.date.index", "1"},
+                  {"log.fields.time.index", "2"},
+                  {"log.fields.host.index", "3"},
+                  {"log.fields.page.type", "page"},
+                  {"log.fields.page.index", "4"},
+                  {"log.fields.page.hierarchy_dividers", "/"},
+                  {"log.fields.views.index", "5"},
+                  {"log.field_options.sessions_event_field", "views"},
+                  {"log.field_options.sessions_visitor_id_field", "host"},
+                  {"log.field_options.sessions_page_field", "page"},
+                  {"statistics.miscellaneous.session_timeout", "1800"},
+                  {"database.fields.date_time.suppress_bottom", "3"},
+                  {"database.fields.host", ""},
+                  {"database.fields.page.suppress_bottom", "9"},
+                  {"database.fields.views.type", "int"},
+                  {"database.fields.ssession_events.type", "int"},
+                  {"database.fields.ssession_events.log_field", "views"}});
+  }
   void Set(std::string_view path, std::string_view value) { SetNodeString(state.profile, path, value); }
   std::vector<std::string> Run(ReadMode mode = ReadMode::Once) {
     RecordingSink sink;

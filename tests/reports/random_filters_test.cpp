@@ -162,26 +162,10 @@ class ConditionMaker {
 class RandomFiltersTest : public LogRunTest, public testing::WithParamInterface<const char*> {
  protected:
   RandomFiltersTest() {
-    installation.Write("sql_keywords.cfg", "sql_keywords = { }\n");
-    SetUpProfile({{"log.fields.date.index", "1"},
-                  {"log.fields.time.index", "2"},
-                  {"log.fields.host.index", "3"},
-                  {"log.fields.page.type", "page"},
-                  {"log.fields.page.index", "4"},
-                  {"log.fields.page.hierarchy_dividers", "/"},
-                  {"log.fields.views.index", "5"},
-                  {"log.fields.size.index", "6"},
-                  {"log.field_options.sessions_event_field", "views"},
-                  {"log.field_options.sessions_visitor_id_field", "host"},
-                  {"log.field_options.sessions_page_field", "page"},
-                  {"statistics.miscellaneous.session_timeout", std::to_string(sessionTimeout)},
-                  {"database.fields.date_time.suppress_bottom", "3"},
-                  {"database.fields.host", ""},
-                  {"database.fields.page.suppress_bottom", "9"},
-                  {"database.fields.views.type", "int"},
-                  {"database.fields.size.type", "float"},
-                  {"database.fields.ssession_events.type", "int"},
-                  {"database.fields.ssession_events.log_field", "views"}});
+    SetUpProfileWithSessions();
+    Set("log.fields.size.index", "6");
+    Set("database.fields.size.type", "float");
+    Set("statistics.miscellaneous.session_timeout", std::to_string(sessionTimeout));
     for (const auto& [option, value] : GetServerOptions(GetParam())) Set("database.options.server." + option, value);
     MakeEntries();
     Load();

@@ -21,26 +21,10 @@ namespace {
 class ServerTablesTest : public LogRunTest {
  protected:
   ServerTablesTest() {
-    installation.Write("sql_keywords.cfg", "sql_keywords = { }\n");
-    SetUpProfile({{"log.fields.date.index", "1"},
-                  {"log.fields.time.index", "2"},
-                  {"log.fields.host.index", "3"},
-                  {"log.fields.page.type", "page"},
-                  {"log.fields.page.index", "4"},
-                  {"log.fields.page.hierarchy_dividers", "/"},
-                  {"log.fields.views.index", "5"},
-                  {"log.field_options.sessions_event_field", "views"},
-                  {"log.field_options.sessions_visitor_id_field", "host"},
-                  {"log.field_options.sessions_page_field", "page"},
-                  {"statistics.miscellaneous.session_timeout", "1800"},
-                  {"database.fields.date_time.suppress_bottom", "3"},
-                  {"database.fields.host", ""},
-                  {"database.fields.page.suppress_bottom", "9"},
-                  {"database.fields.views.type", "int"},
-                  {"database.fields.ssession_events.type", "int"},
-                  {"database.fields.ssession_events.log_field", "views"},
-                  {"database.cross_reference_groups.by_page.fields.page", ""},
-                  {"database.cross_reference_groups.by_page.fields.views", ""}});
+    SetUpProfileWithSessions();
+    for (const char* field : {"page", "views"}) {
+      Set("database.cross_reference_groups.by_page.fields." + std::string(field), "");
+    }
     for (const auto& [option, value] : GetServerOptions("mysql")) Set("database.options.server." + option, value);
   }
 

@@ -35,8 +35,9 @@ KSQLCondition Negate(KSQLCondition condition) {
 
 // Scripts, whose own texts have single quotes, write values in double ones: page = "/a". Names begin with a letter.
 bool IsQuotedValue(const KSQLToken& token) {
-  const char first = token.text.empty() ? '\0' : token.text[0];
-  return token.kind == Kind::QuotedName && !isalpha(static_cast<unsigned char>(first)) && first != '_';
+  const auto first = static_cast<unsigned char>(token.text.empty() ? '\0' : token.text[0]);
+  const bool isLetter = isalpha(first) || first == '_' || first >= 0x80;
+  return token.kind == Kind::QuotedName && !isLetter;
 }
 
 class KSQLParser {
