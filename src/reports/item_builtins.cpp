@@ -62,6 +62,22 @@ Value CheckReportFilter(Call& call) {
   }
 }
 
+// The days that a text names, as numbers: volatile.days.first and volatile.days.end. It comes from an address, mostly.
+Value FindDaysBuiltin(Call& call) {
+  RunContext& ctx = call.ctx;
+  const std::optional<TimeRange> days = FindDays(call.Text(0), GetCurrentView(ctx).now);
+  if (!days) {
+    SetNodeInt(ctx.processState.volatileNode, "status", 400);
+    throw Error("$lang_messages.ERROR_UNKNOWN_PERIOD", {call.Text(0)});
+  }
+  // Calendars begin with 1970, as no log has older days.
+  const auto getDay = [](int64_t time) { return static_cast<int>(std::max<int64_t>(time, 0) / 86'400); };
+  ConfigNode* result = call.NodeToFill(1);
+  SetNodeInt(result, "first", getDay(days->first));
+  SetNodeInt(result, "end", getDay(days->last));
+  return {};
+}
+
 // Also for a time that a filter of the field with date and time may name.
 Value HasItem(Call& call) {
   const int field = FieldArgument(call);
@@ -203,6 +219,7 @@ const BuiltinFamily itemBuiltins{
     {"display_field_value", DisplayFieldValue},
     {"display_statistics_filters", DisplayStatisticsFilters},
     {"check_report_filter", CheckReportFilter},
+    {"find_days", FindDaysBuiltin},
     {"has_item", HasItem},
     {"find_item", ReadTables<FindItem>},
     {"spell_like_items", ReadTables<SpellLikeItems>},
