@@ -206,7 +206,8 @@ TEST_F(CommandLineTest, RootWorksAsTheOwnerOfTheData) {
 
   // Whoever owns the data can have commands run, which must not type others for root's shell.
   AddAction("type", "authenticate('anna', '', false)");
-  const std::string typeOnTerminal = "perl -e 'ioctl(STDIN, 0x5412, \"x\"); print $!' >" + directory + "typed";
+  const std::string typeOnTerminal =
+      "perl -MPOSIX -e 'ioctl(STDIN, 0x5412, 0); print strerror(errno())' >" + directory + "typed";
   Run({"-a", "type", "-preferences.security.authentication_command_line", typeOnTerminal});
   std::ifstream typed(directory + "typed");
   EXPECT_EQ(std::string(std::istreambuf_iterator<char>(typed), {}), "Operation not permitted");
