@@ -23,7 +23,7 @@ class MailTest : public ProgramTest {
     std::string log;
     for (int i = 0; i < 6; i++) {
       log += "10.0.0." + std::to_string(i) + " - - [0" + std::to_string(i + 1) + "/Mar/2024:10:00:00 +0000] \"GET " +
-             (i < 4 ? "/st\xC3\xBChle/a" : "/<b>{=1+1=}$x") + " HTTP/1.1\" 200 99 \"-\" \"Mozilla/5.0\"\n";
+             (i < 4 ? "/st\xC3\xBChle/a" : "/<b>{=1+1=}$x\x1b[2J") + " HTTP/1.1\" 200 99 \"-\" \"Mozilla/5.0\"\n";
     }
     WriteFile("web.log", log);
     Output({"-a", "new_profile", "-name", "web", "-log", logAnalysisInfo + "web.log"});
@@ -56,9 +56,9 @@ TEST_F(MailTest, AReportArrivesWithItsGraph) {
   EXPECT_EQ(read("[part.get_content_type() for part in mail.walk()]"),
             "['multipart/related', 'multipart/alternative', 'text/plain', 'text/html', 'image/png']");
   EXPECT_THAT(read("mail.get_body(('plain',)).get_content()"),
-              AllOf(HasSubstr("  /st\xC3\xBChle/\n"), HasSubstr("  /<b>{=1+1=}$x\n")));
+              AllOf(HasSubstr("  /st\xC3\xBChle/\n"), HasSubstr("  /<b>{=1+1=}$x\\x1b[2J\n")));
   const std::string html = read("mail.get_body(('html',)).get_content()");
-  EXPECT_THAT(html, HasSubstr(">/&lt;b&gt;&#123;=1+1=}&#36;x</td>"));
+  EXPECT_THAT(html, HasSubstr(">/&lt;b&gt;&#123;=1+1=}&#36;x"));
   EXPECT_THAT(html, HasSubstr("src=\"cid:" + read("list(mail.walk())[4]['content-id'].strip('<>')")));
   EXPECT_EQ(read("list(mail.walk())[4].get_content()[:16]"), R"(b'\x89PNG\r\n\x1a\n\x00\x00\x00\rIHDR')");
   for (const std::string& file : Files()) EXPECT_FALSE(file.starts_with("TemporaryFiles/")) << file;

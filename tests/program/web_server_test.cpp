@@ -71,6 +71,7 @@ TEST_F(WebServerTest, ADoubleClickMakesOneAdministrator) {
   const auto [first, second] = PostTwice(owner, "/", code + "top-secret&password2=top-secret&once=1");
   EXPECT_EQ(first.status, 303);
   EXPECT_EQ(first.Header("Set-Cookie"), second.Header("Set-Cookie"));
+  EXPECT_THAT(first.Header("Set-Cookie"), Not(HasSubstr("Path"))) << "another folder may belong to another server";
   const std::string users = ReadFile("users.cfg");
   EXPECT_EQ(users.find("username = "), users.rfind("username = "));
 }
