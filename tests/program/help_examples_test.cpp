@@ -8,6 +8,7 @@
 
 using testing::AllOf;
 using testing::HasSubstr;
+using testing::Not;
 
 class HelpExamplesTest : public ProgramTest {
  protected:
@@ -126,12 +127,13 @@ TEST_F(HelpExamplesTest, FunctionsRunOneAfterTheOther) {
 }
 
 TEST_F(HelpExamplesTest, AScriptMakesViewers) {
-  WriteFile("actions/add_viewer.cfg", Example("users", "# Makes a viewer"));
+  WriteFile("actions/add_viewers.cfg", Example("users", "# Makes a viewer"));
   AddProfile("shop");
-  const std::vector<std::string> add = {"-p", "shop", "-a", "add_viewer", "-name", "anna", "-password", "my word"};
-  EXPECT_EQ(Output(add), "");
-  EXPECT_THAT(ReadFile("users.cfg"), AllOf(HasSubstr("\"anna\""), HasSubstr("\"shop\"")));
-  EXPECT_THAT(Run(add).errors, HasSubstr("anna"));
+  const std::vector<std::string> add = {"-a", "add_viewers", "-from", logAnalysisInfo + "customers.txt"};
+  WriteFile("customers.txt", "anna hush-hush shop\nben hush-hush bar\n\neva hush-hush shop\n");
+  EXPECT_THAT(Run(add).errors, AllOf(HasSubstr("ben: "), Not(HasSubstr("anna")), Not(HasSubstr("hush"))));
+  EXPECT_THAT(ReadFile("users.cfg"), AllOf(HasSubstr("\"anna\""), HasSubstr("\"eva\""), HasSubstr("\"shop\"")));
+  EXPECT_THAT(Run(add).errors, HasSubstr("anna: "));
 }
 
 TEST_F(HelpExamplesTest, LinksLeadToPagesAndTheirSections) {
