@@ -107,6 +107,39 @@ TEST_F(MailTest, APageMailsWhatItShows) {
   EXPECT_EQ(server.CountMails(), 3);
 }
 
+TEST_F(MailTest, AQuestionHasOneAnswerOnAllRoads) {
+  std::string profile = ReadFile("profiles/web.cfg");
+  const std::string reports = "    reports = {\n";
+  const std::string table =
+      " = { report_element_type = table ending_row = 0 header = { hostname = \"\" hits = \"\" } }\n";
+  profile.insert(profile.find(reports) + reports.size(),
+                 "visits = { report_elements = { visits" + table + "again" + table + "} }\n");
+  WriteFile("profiles/web.cfg", profile);
+
+  const auto run = [&](std::vector<std::string> arguments) {
+    arguments.insert(arguments.end(), {"-v", "0", "-p", "web", "-rn", "visits", "-volatile.dates",
+                                       "2024-03-02~2024-03-05", "-f", "page within 'st\xC3\xBChle'"});
+    return Output(arguments);
+  };
+  const std::string printed = run({"-a", "export_csv_table"});
+  run({"-a", "generate_report_files", "-od", logAnalysisInfo + "pages"});
+  run({"-a", "send_report_by_email", "-to", "b@example.com", "-preferences.email.smtp_server", server.GetPlace()});
+  RunningServer webServer(logAnalysisInfo);
+  Browser browser(webServer.port);
+  browser.SetUp(ReadFile("SetupCode"));
+  const std::string view = "/?dp=report&p=web&r=visits&d=2024-03-02~2024-03-05&f=page~in~/st%C3%BChle/";
+  const std::pair<const char*, std::string> roads[] = {
+      {"table", printed},
+      {"file", ReadFile("pages/visits.html")},
+      {"mail", server.Read(1, "mail.get_body(('plain',)).get_content()")},
+      {"CSV of the page", browser.Get(view + "&as=csv").body}};
+  for (const auto& [road, text] : roads) {
+    std::string visitors;
+    for (size_t at = 0; (at = text.find("10.0.0.", at)) != text.npos; at += 7) visitors += text[at + 7];
+    EXPECT_EQ(visitors, "123123") << road << text;
+  }
+}
+
 TEST_F(MailTest, ATaskTriesAgainWhenAPageCannotMailAtOnce) {
   WriteFile("preferences.cfga", "preferences = { email = { smtp_server = \"" + server.GetPlace() + "\" } }");
   RunningServer webServer(logAnalysisInfo);

@@ -440,6 +440,22 @@ TEST_F(ReportPagesTest, ADamagedDatabaseCanBeBuiltAnewInTheBrowser) {
   EXPECT_THAT(Page("/?dp=report&p=web"), HasSubstr("Hits <b>38</b>"));
 }
 
+TEST_F(ReportPagesTest, ARunningUpdateDoesWhatAnotherOneWouldDoAndNothingElse) {
+  WriteFile("profiles/web.cfga", "web = { log.source.0 = { type = command command = \"while [ ! -e " + logAnalysisInfo +
+                                     "end ]; do sleep 0.1; done\" } }");
+  const auto update = [&] { return browser->Post("/?dp=progress", "update=web").Header("Location"); };
+  Page("/");
+  const std::string task = update();
+  EXPECT_THAT(task, HasSubstr("&task="));
+  EXPECT_EQ(update(), task);
+  for (const auto& [page, fields] :
+       {std::pair("/?dp=progress", "build=web"), {"/?dp=settings&p=web", "remove=true&before=2024-03-05"}}) {
+    EXPECT_THAT(browser->Post(page, fields).body, HasSubstr("is already being written")) << fields;
+  }
+  WriteFile("end", "");
+  while (Page("/").find("<td>Ready</td>") == std::string::npos) usleep(20'000);
+}
+
 TEST_F(ReportPagesTest, NothingTypedForANewProfileIsLost) {
   EXPECT_THAT(Page("/?dp=new_profile"), HasSubstr("<summary>Merge profiles instead</summary>"));
   const HttpResponse merged = browser->Post("/?dp=new_profile", "path=/typed.log&profile_name=Both&merge=build");

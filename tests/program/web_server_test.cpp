@@ -581,10 +581,10 @@ TEST_F(BuildFromPageTest, SurvivesADoubleClickAndTheEndOfTheServer) {
     SetUpInstallation(browser);
     browser.Get("/?dp=build&p=web");
     EXPECT_EQ(browser.Post("/?dp=build&p=web", "", false).status, 403);
-    const HttpResponse first = browser.Post("/?dp=build&p=web", "");
+    const HttpResponse first = browser.Post("/?dp=build&p=web", "once=1");
     ASSERT_EQ(first.status, 303) << first.body;
     task = first.Header("Location");
-    EXPECT_EQ(browser.Post("/?dp=build&p=web", "").Header("Location"), task);
+    EXPECT_EQ(browser.Post("/?dp=build&p=web", "once=1").Header("Location"), task);
     EXPECT_THAT(Outcome(), AllOf(HasSubstr("task_id = \"" + task.substr(6)), HasSubstr("user = \"admin")));
     EXPECT_EQ(server.End(SIGTERM), 0);
   }
