@@ -63,11 +63,11 @@ class CsvText {
     text.append(digits, end);
   }
   void AddAverage(double number) { AddNumber(std::round(number * 100) / 100); }
-  // Without the last digits of a sum, in which decimals such as 0.1 leave a trace. Most are whole.
+  // Without the last digits of a sum, in which decimals such as 0.1 leave a trace; but with its cents. Most are whole.
   void AddSum(double number) {
     if (std::trunc(number) == number && std::abs(number) < 1e15) return AddNumber(static_cast<int64_t>(number));
-    char digits[40];
-    snprintf(digits, sizeof digits, "%.15g", number);
+    char digits[400];
+    snprintf(digits, sizeof digits, std::abs(number) < 1e10 ? "%.12g" : "%.2f", number);
     AddNumber(strtod(digits, nullptr));
   }
   void EndLine() {

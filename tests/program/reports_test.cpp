@@ -515,7 +515,7 @@ TEST_F(ReportsTest, DamagedFilesEndInAResultOrAMessage) {
   } cases[] = {
       {"info.cfg", 20, std::string(100, '\0'), "info.cfg' is damaged"},
       {"items/page/header", 4, "\xFF\xFF\xFF\x7F", "item table"},
-      {"items/page/pool", 0, "\xFF\xFF\xFF\x7F", "item table"},
+      {"items/page/texts", 0, "\xFF\xFF\xFF\x7F", "item table"},
       {"Tables/main_table/header.cfg", 17, "\xFF\xFF\xFF\xFF", "main_table of the database is damaged"},
       {"Tables/hostnamesubitem/header.cfg", 20, std::string(100, '\0'), ""},
       {"Tables/xref0/header.cfg", 13, std::string(100, '\0'), ""},
@@ -597,6 +597,7 @@ TEST_F(ReportsTest, EntriesWithoutReferrerAreOneRow) {
     }
     EXPECT_EQ(rows, 1) << filter;
   }
+  EXPECT_EQ(Evaluate("find_item('referrer', '(no referrer)')", {"-p", "web"}), "(empty)") << "which stands for both";
 }
 
 TEST_F(ReportsTest, SystemsWithoutAVersionAreToldFromThoseWithOne) {
