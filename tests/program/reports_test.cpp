@@ -714,11 +714,19 @@ TEST_P(ReportsOfAnyDatabaseTest, ActionsPrintWhatTheDatabaseHolds) {
                                        {"", "write: -f true"},
                                        {"()", "write: -f true"},
                                        {"hostname within ''", "names ''"},
-                                       {"hostname matches_regexp ''", "names ''"}}) {
+                                       {"hostname matches_regexp ''", "names ''"},
+                                       {"not (session contains '')", "names ''"},
+                                       {"date_time >= 2024", "Dates stand in quotes"}}) {
     const RunResult removal = Run({"-p", "web", "-a", "remove_database_data", "-f", filter});
     EXPECT_EQ(removal.status, 255) << filter;
     EXPECT_THAT(removal.errors, HasSubstr(reason)) << filter;
   }
+  for (const char* days : {"", "last14"}) {
+    EXPECT_EQ(Run({"-p", "web", "-a", "remove_database_data", "-volatile.dates", days}).status, 255) << days;
+  }
+  output({"remove_database_data", "-volatile.dates", "today"});
+  output({"remove_database_data", "-volatile.dates", "2024-03-01", "-f", "page within '/b'"});
+  EXPECT_THAT(output({"print_values", "-volatile.dates", "2024-03"}), HasSubstr("hits: 2\n"));
   EXPECT_EQ(
       output({"print_subitems", "-fn", "page"}),
       "Hierarchy for page:\nSubpages of \"\":\n  \"/docs/\"\n  \"/b\"\n\nSubpages of \"/docs/\":\n  \"/docs/a\"\n\n");
