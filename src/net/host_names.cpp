@@ -40,6 +40,10 @@ sstring GetLocalIPAddress() {
   return IsNumericIPAddress(address) ? address : "127.0.0.1";
 }
 
+bool HasIPv4Address() {
+  return !GetInterfaceIPAddress(AF_INET).empty();
+}
+
 sstring GetLocalHostName() {
   char name[256] = "";
   return gethostname(name, sizeof name - 1) == 0 ? name : "(unresolvable)";

@@ -8,6 +8,7 @@
 // The first address of this machine that others can reach, of IPv6 only where it has none of IPv4; "127.0.0.1" without
 // any.
 sstring GetLocalIPAddress();
+bool HasIPv4Address();          // besides that of its own loop
 sstring GetLocalHostName();     // "(unresolvable)" when the system has none
 std::string GetFullHostName();  // with its domain; "" when nobody knows one
 

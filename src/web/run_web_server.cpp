@@ -42,7 +42,8 @@ uint16_t ChoosePort(RunContext& ctx) {
 // kinds.
 std::string ChooseHost(RunContext& ctx) {
   const std::string host = GetOption(ctx, "server.server_hostname", "");
-  return host.empty() && Contains(GetLocalIPAddress(), ':') ? "::" : host;
+  const bool knowsIPv6 = FileExists("/proc/net/if_inet6");
+  return host.empty() && knowsIPv6 && !HasIPv4Address() ? "::" : host;
 }
 
 // The server that has just been stopped may still hold the port: three attempts, a second apart.
