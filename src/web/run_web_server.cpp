@@ -73,7 +73,10 @@ ServerOptions ReadServerOptions(RunContext& ctx, int port) {
 // Tells the user, and other processes of the installation, where the server is. Returns its address.
 std::string PublishAddress(RunContext& ctx, const std::string& host, uint16_t port, bool isHttps) {
   const bool isEveryAddress = host.empty() || host == "::" || host == "0.0.0.0";
-  const std::string shownHost = isEveryAddress ? GetLocalIPAddress() : Contains(host, ':') ? "[" + host + "]" : host;
+  const std::string shownHost = isEveryAddress        ? GetLocalIPAddress()
+                                : Contains(host, ':') ? "[" + host + "]"
+                                : isHttps             ? host  // as the certificate names it
+                                                      : QualifyHostName(host);
   const std::string url = (isHttps ? "https://" : "http://") + shownHost + ":" + std::to_string(port) + "/";
   SetScriptGlobal(ctx, "SERVING_URL", url);
   PrintServerMessage(ctx, "$lang_messages.SERVING_MESSAGE");

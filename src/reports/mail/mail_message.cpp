@@ -164,10 +164,11 @@ std::string ComposeMail(const MailContent& content) {
           MakePart(relatedParts, StartParts("alternative", alternativeParts) + MakeTextPart("plain", content.text) +
                                      MakeTextPart("html", content.html) + EndParts(alternativeParts));
   for (const MailPicture& picture : content.pictures) {
-    mail += MakePart(relatedParts, "Content-Type: " + picture.type + "\nContent-Id: <" +
+    const std::string name = "name=\"" + MakeFileNameSafe(picture.name) + "\"";
+    mail += MakePart(relatedParts, "Content-Type: " + picture.type + "; " + name + "\nContent-Id: <" +
                                        ComputeMD5HexOfString(picture.name) +
-                                       ">\nContent-Transfer-Encoding: base64\nContent-Disposition: inline\n\n" +
-                                       EncodePicture(picture.bytes));
+                                       ">\nContent-Transfer-Encoding: base64\nContent-Disposition: inline; file" +
+                                       name + "\n\n" + EncodePicture(picture.bytes));
   }
   return mail + EndParts(relatedParts);
 }
