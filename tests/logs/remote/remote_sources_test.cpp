@@ -214,7 +214,7 @@ TEST_F(RemoteSourcesTest, SaysWhyAServerGivesNothing) {
   Set("log.source.0.password", "wrong_secret");
   expect("sftp", path, "does not accept the password");
   Set("log.source.0.password", "");
-  Set("log.source.0.username", "nobody");
+  Set("log.source.0.username", "no_such_user");
   expect("sftp", path, "accepts no SSH key");
 }
 
