@@ -9,6 +9,8 @@
 #include "config/task_files.h"
 #include "script/builtins_fixture.h"
 #include "support/shipped_data.h"
+#include "support/test_profile.h"
+#include "tasks/database_writing.h"
 #include "tasks/task_log.h"
 #include "tasks/task_progress.h"
 #include "tasks/task_state.h"
