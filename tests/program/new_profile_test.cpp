@@ -333,6 +333,8 @@ TEST_F(NewProfileTest, TheLogMayBeEmptyUntilItsFirstEntryComes) {
   WriteFile("new.log", "10.0.0.1 - - [05/Mar/2024:04:05:06 +0000] \"GET /a.html HTTP/1.1\" 200 512\n");
   Output({"-p", "new", "-a", "update_database"});
   EXPECT_THAT(Output({"-p", "new", "-a", "print_items", "-fn", "page"}), HasSubstr("/a.html"));
+  for (const char* action : {"print_items", "print_subitems"})
+    EXPECT_THAT(Run({"-p", "new", "-a", action, "-fn", "hits"}).errors, HasSubstr("no items of a field 'hits'"));
   std::filesystem::remove(log);
   EXPECT_EQ(Run({"-p", "new", "-a", "build_database"}).status, 255);
 }

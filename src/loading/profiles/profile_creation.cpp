@@ -44,6 +44,7 @@ std::string MakeProfileName(RunContext& ctx, const char* givenName) {
   if (name.find_first_not_of('_') == std::string_view::npos) {
     throw Error("$lang_messages.ERROR_INVALID_PROFILE_NAME", {givenName});
   }
+  if (name == "default_profile") throw Error("$lang_messages.ERROR_NAME_OF_DEFAULT_PROFILE", {givenName});
   if (ctx.processState.profiles->FindSubnode(name)) {
     throw Error("$lang_messages.ERROR_PROFILE_EXISTS", {name});
   }
