@@ -597,6 +597,7 @@ TEST_F(ReportsTest, EntriesWithoutReferrerAreOneRow) {
     }
     EXPECT_EQ(rows, 1) << filter;
   }
+  EXPECT_EQ(Evaluate("find_item('referrer', '(no referrer)')", {"-p", "web"}), "(empty)") << "which stands for both";
 }
 
 TEST_F(ReportsTest, SystemsWithoutAVersionAreToldFromThoseWithOne) {
