@@ -1,9 +1,14 @@
 #include "logs/sources/rotated_parts.h"
 
+#include <sys/stat.h>
+
+#include <algorithm>
 #include <map>
 #include <set>
 
+#include "base/directories.h"
 #include "base/errors.h"
+#include "base/files.h"
 #include "config/config_node.h"
 #include "config/node_access.h"
 #include "logs/sources/log_data_reader.h"
@@ -18,9 +23,9 @@ std::string GetFolder(const std::string& path) {
 }
 
 // The files that logs of a folder were when they were read last, by the names of the logs, as far as they have a rest
-// that was not read.
+// that was not read. Those that are found nowhere stay among the logs.
 std::map<std::string, std::string> FindUnreadParts(RunContext& ctx, Profile* profile, const SeenData& seen,
-                                                   const std::string& folder, std::set<std::string> logs) {
+                                                   const std::string& folder, std::set<std::string>& logs) {
   const OwnedNode entry(NewStringNode(ctx, ""));
   SetNodeString(entry.get(), "type", "local");
   SetNodeString(entry.get(), "pathname", folder);
@@ -39,8 +44,19 @@ std::map<std::string, std::string> FindUnreadParts(RunContext& ctx, Profile* pro
     const SeenDataRecord* record = reader.FindRecord(seen);
     if (!record || logs.erase(record->logFilename) == 0) continue;
     if (reader.Read(rest.data(), rest.size()) > 0) parts[record->logFilename] = path;
+    if (files + 1 == mostFiles) logs.clear();  // nobody knows
   }
   return parts;
+}
+
+// Whether another file of the folder is the log as it was when it had been read to its end, packed in a form that
+// cannot be read.
+bool IsPackedPartKnown(const SeenData& seen, const std::string& folder, const std::string& log) {
+  return std::ranges::any_of(ListDirectoryEntries(folder), [&](const DirectoryEntry& entry) {
+    struct stat status {};
+    return MayBePartsOfOneLog(entry.path, log) && stat(entry.path.c_str(), &status) == 0 &&
+           seen.HasFinishedFileOf(status.st_mtim.tv_sec * int64_t{1'000'000'000} + status.st_mtim.tv_nsec);
+  });
 }
 
 }  // namespace
@@ -51,15 +67,20 @@ void ReportUnreadParts(RunContext& ctx, Profile* profile, const SeenData& seen, 
     if (log.starts_with('/')) folders[GetFolder(log)].insert(log);  // others are on another machine
   }
   std::vector<MissingLogData>& missing = ctx.State<LogSourceState>().missingData;
-  for (const auto& [folder, logsOfFolder] : folders) {
+  for (auto& [folder, logsOfFolder] : folders) {
     const size_t numMissing = missing.size();
     std::map<std::string, std::string> parts;
     try {
       parts = FindUnreadParts(ctx, profile, seen, folder, logsOfFolder);
-    } catch (const Error&) {  // then nobody knows
+    } catch (const Error&) {
+      logsOfFolder.clear();  // nobody knows
     }
     missing.resize(numMissing);  // these files are no part of the log
     for (const auto& [log, part] : parts)
       ReportMissingLogData(ctx, "$lang_messages.ERROR_LOG_ROTATED", {log, part, FindPatternOfLog(part)}, false);
+    for (const std::string& log : logsOfFolder) {
+      if (GetFileSize(log) == 0 || IsPackedPartKnown(seen, folder, log)) continue;
+      ReportLogChange(ctx, "$lang_messages.MSG_LOG_BEGUN_ANEW", {log, log.substr(folder.size())});
+    }
   }
 }
