@@ -42,9 +42,14 @@ bool TakeSubnodes(ConfigNode* target, ConfigNode* source) {
   return changes;
 }
 
-// Adds a name to a list for people, unless it is there.
+// In a list for people.
+bool HasName(const std::string& names, std::string_view name) {
+  return Contains(", " + names + ", ", ", " + std::string(name) + ", ");
+}
+
+// Adds a name, unless it is there.
 void AddName(std::string& names, std::string_view name) {
-  if (Contains(", " + names + ", ", ", " + std::string(name) + ", ")) return;
+  if (HasName(names, name)) return;
   names.append(names.empty() ? "" : ", ").append(name);
 }
 
@@ -225,6 +230,10 @@ void DatabaseInfo::WriteConfigSnapshot() {
               profile.GetNode()->GetSubnodeByPath(group, IfMissing::Create));
   }
   WriteFile("config", ToConfigText(snapshot.get()));
+}
+
+bool DatabaseInfo::LacksFieldOfProfile(std::string_view name) const {
+  return HasName(fieldsOfNextBuild, name) && !profile.GetNode()->GetSubnodeByPath(databaseFields)->FindSubnode(name);
 }
 
 void DatabaseInfo::LoadConfigSnapshot() {

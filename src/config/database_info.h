@@ -42,6 +42,8 @@ class DatabaseInfo {
   // changed, since the data was stored.
   const std::string& GetFieldsOfNextBuild() const { return fieldsOfNextBuild; }
   const std::string& GetGroupsOfNextBuild() const { return groupsOfNextBuild; }
+  // Whether the profile has got this field since.
+  bool LacksFieldOfProfile(std::string_view name) const;
 
  private:
   void Read();

@@ -2,13 +2,20 @@
 
 #include <string>
 
+#include "base/errors.h"
 #include "config/config_node.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
 
 std::string GetNodeLabel(ConfigNode* node) {
   for (const char* name : {"_label", "label"}) {
-    if (ConfigNode* label = node->FindSubnode(name)) return GetShownText(label);
+    ConfigNode* label = node->FindSubnode(name);
+    if (!label || label->GetText().empty()) continue;
+    try {
+      return GetShownText(label);
+    } catch (const Error&) {
+      return std::string(label->GetText());
+    }
   }
   return node->GetName();
 }

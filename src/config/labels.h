@@ -9,7 +9,8 @@ class RunContext;
 
 // Stored values and nodes as people read them.
 
-// The value of "_label" or "label" below the node, with its references replaced; else the node's name.
+// The value of "_label" or "label" below the node, with its references replaced; else the node's name. "Over $100",
+// which refers to nothing, is shown as it stands.
 std::string GetNodeLabel(ConfigNode* node);
 
 // "__/Mar/2024 __:__:__" gives "Mar/2024"; the months are those of the language.

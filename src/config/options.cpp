@@ -1,6 +1,7 @@
 #include "config/options.h"
 
 #include <algorithm>
+#include <array>
 
 #include "base/cfg_tokenizer.h"
 #include "base/debug_output.h"
@@ -101,7 +102,21 @@ OptionTarget FindTarget(RunContext& ctx, const std::string& name) {
 
 bool IsNumberText(std::string_view text) {
   if (text.starts_with('-')) text.remove_prefix(1);
-  return IsAllDigits(text);
+  return !text.empty() && IsAllDigits(text);
+}
+
+// What an option of a profile or of the preferences is before anybody sets it. That tells numbers from texts: a name or
+// a password may have digits alone.
+std::string FindShippedValue(RunContext& ctx, ConfigNode* option) {
+  const ProcessState& state = ctx.processState;
+  const std::string path = option->GetFullName();
+  const std::string profile = state.profile ? state.profile->GetFullName() + "." : "";
+  std::string shipped = "default." + path;
+  if (!profile.empty() && path.starts_with(profile)) {
+    shipped = "default.default_profile." + path.substr(profile.size());
+  }
+  ConfigNode* node = state.root->GetSubnodeByPath(shipped);
+  return node ? std::string(node->GetText()) : "";
 }
 
 // Refuses values that would have no effect, or another one than meant.
@@ -116,17 +131,19 @@ void CheckValue(RunContext& ctx, const std::string& name, const OptionTarget& ta
   const bool isOfAction = target.node->GetParent() == ctx.processState.actionParameters;  // which knows its values
   const bool isSwitch = !isOfAction && (present == "true" || present == "false");
   constexpr std::string_view positions[] = {"true", "t", "false", "f", "no", "0", ""};
+  const std::string shown = HideSecrets(std::array<sstring, 2>{target.node->GetName(), value})[1];
   if (isSwitch && std::ranges::find(positions, value) == std::end(positions)) {
-    throw PlainError("The option '" + name + "' is true or false, not '" + value + "'");
+    throw PlainError("The option '" + name + "' is true or false, not '" + shown + "'");
   }
   const bool isOfRun = target.node->GetParent() == ctx.processState.commandLine;  // a query, letters, a name
-  if (isOfRun || value.empty() || present.empty() || !IsNumberText(present)) return;
+  if (isOfRun || value.empty()) return;
+  if (!IsNumberText(isOfAction ? std::string(present) : FindShippedValue(ctx, target.node))) return;
   if (!std::ranges::any_of(value, IsDigit)) {
-    throw PlainError("The option '" + name + "' needs a number, not '" + value + "'");
+    throw PlainError("The option '" + name + "' needs a number, not '" + shown + "'");
   }
   const size_t point = value.find_first_of(".,");
   const bool isFraction = point != value.npos && IsNumberText(value.substr(0, point) + value.substr(point + 1));
-  if (isFraction) throw PlainError("The option '" + name + "' needs a whole number, not '" + value + "'");
+  if (isFraction) throw PlainError("The option '" + name + "' needs a whole number, not '" + shown + "'");
 }
 
 // An option that is given for one run is no change of the file in which it stands.

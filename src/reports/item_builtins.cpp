@@ -50,16 +50,27 @@ Value DisplayStatisticsFilters(Call& call) {
   return DescribeFieldFilter(profile, condition, FieldArgument(call, 1));
 }
 
-// Whether the text can be a filter of the current profile; "volatile.error_message" says why not.
-Value CheckReportFilter(Call& call) {
-  RunContext& ctx = call.ctx;
+// Whether that can be done; "volatile.error_message" says why not.
+Value Try(RunContext& ctx, const auto& work) {
   try {
-    ParseStatisticsFilter(GetCurrentProfile(ctx), call.Text(0), GetCurrentView(ctx).now);
+    work();
     return true;
   } catch (const Error& error) {
     SetMessageParameter(ctx, "error_message", GetErrorText(ctx, error));
     return false;
   }
+}
+
+// Whether the text can be a filter of the current profile.
+Value CheckReportFilter(Call& call) {
+  return Try(call.ctx,
+             [&] { ParseStatisticsFilter(GetCurrentProfile(call.ctx), call.Text(0), GetCurrentView(call.ctx).now); });
+}
+
+// Whether the current database can answer a report.
+Value CheckReportBuiltin(Call& call) {
+  Profile& profile = GetCurrentDatabase(call.ctx).GetProfile();
+  return Try(call.ctx, [&] { CheckReport(profile, call.Node(0)); });
 }
 
 // Also for a time that a filter of the field with date and time may name.
@@ -115,10 +126,11 @@ Value SpellLikeItems(Call& call) {
   return text;
 }
 
-// Without the root.
+// Without the root; -1 for a field that the database does not have.
 Value CountItems(Call& call) {
-  const int field = FieldArgument(call);
-  return static_cast<int64_t>(GetCurrentDatabase(call.ctx).GetItems(field).GetNumItems()) - FieldItems::root;
+  SQLDatabase& database = GetCurrentDatabase(call.ctx);
+  const int field = database.GetFields().FindField(call.Text(0));
+  return field == -1 ? -1 : static_cast<int64_t>(database.GetItems(field).GetNumItems()) - FieldItems::root;
 }
 
 Value HasSubitems(Call& call) {
@@ -203,6 +215,7 @@ const BuiltinFamily itemBuiltins{
     {"display_field_value", DisplayFieldValue},
     {"display_statistics_filters", DisplayStatisticsFilters},
     {"check_report_filter", CheckReportFilter},
+    {"check_report", CheckReportBuiltin},
     {"has_item", HasItem},
     {"find_item", ReadTables<FindItem>},
     {"spell_like_items", ReadTables<SpellLikeItems>},

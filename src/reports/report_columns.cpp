@@ -46,6 +46,7 @@ std::vector<ReportColumn> ReadColumns(Profile& profile, ConfigNode* element) {
       columns.push_back({.name = std::string(fieldName), .label = label, .valueLabel = label});
       continue;
     }
+    if (!columns.empty() && profile.GetDatabaseInfo().LacksFieldOfProfile(fieldName)) continue;
     ReportColumn column = MakeReportColumn(profile, fieldName);
     if (node->HasSubnode("label")) column.label = column.valueLabel = GetNodeLabel(node);
     column.levels = OptionInt(node, "subitems_level", 1);
@@ -117,6 +118,9 @@ std::vector<ReportColumn> MakeReportColumns(Profile& profile, ConfigNode* elemen
     if (fields.Numbers().dateTime == -1) throw Error("$lang_messages.ERROR_NO_DATETIME_FIELD_FOR_CALENDAR");
     return {MakeReportColumn(profile, fields.GetField(fields.Numbers().dateTime).GetName()),
             MakeReportColumn(profile, numberName)};
+  }
+  if (type != "table" && type != "log_detail") {
+    throw Error("$lang_messages.ERROR_UNKNOWN_REPORT_TYPE").With("type", type);
   }
   columns = ReadColumns(profile, element);
   const bool hasNumbers = std::ranges::any_of(columns, [](const ReportColumn& column) { return !column.isItem; });

@@ -2,8 +2,10 @@
 
 #include <algorithm>
 
+#include "base/errors.h"
 #include "config/config_node.h"
 #include "config/node_access.h"
+#include "reports/filter_condition.h"
 
 ReportElement::ReportElement(Profile& profile, ConfigNode* node, std::string_view reportNumber)
     : name(node->GetName()),
@@ -58,4 +60,12 @@ ReportDefinition::ReportDefinition(Profile& profile, ConfigNode* node) : number(
   filters = OptionText(node, "filters");
   listsShown = OptionInt(node, "lists_shown", allLists);
   for (ConfigNode* element : group->Subnodes()) elements.emplace_back(profile, element, number);
+}
+
+void CheckReport(Profile& profile, ConfigNode* report) {
+  const ReportDefinition definition(profile, report);
+  if (definition.elements.empty()) throw Error("$lang_messages.ERROR_REPORT_WITHOUT_ELEMENTS");
+  if (!definition.number.empty()) MakeReportColumn(profile, definition.number);
+  ParseStatisticsFilter(profile, definition.filters, 0);
+  for (const ReportElement& element : definition.elements) ParseStatisticsFilter(profile, element.filters, 0);
 }

@@ -57,3 +57,6 @@ struct ReportDefinition {
 
   static constexpr int allLists = -1;
 };
+
+// Raises what a report of the profile asks for in vain, before any data is read.
+void CheckReport(Profile& profile, ConfigNode* report);

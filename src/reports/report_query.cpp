@@ -73,10 +73,7 @@ std::unique_ptr<ElementAnswer> ReportQuery::MakeAnswer(const ReportElement& elem
   if (type == "session_paths" || type == "session_page_paths") {
     return std::make_unique<SessionPathsAnswer>(database, fields, element, scope);
   }
-  if (!element.columns.empty() && element.columns.back().sessionNumber != SessionNumber::None) {
-    return std::make_unique<SessionTableAnswer>(database, fields, element, scope);
-  }
-  throw Error("$lang_messages.ERROR_UNKNOWN_REPORT_TYPE").With("type", element.type);
+  return std::make_unique<SessionTableAnswer>(database, fields, element, scope);
 }
 
 void ReportQuery::PrepareOverview() {

@@ -1,9 +1,9 @@
-#include "config/config_node.h"
 #include "config/options.h"
 
 #include <gmock/gmock.h>
 
 #include "base/errors.h"
+#include "config/config_node.h"
 #include "config/node_access.h"
 #include "config/node_files.h"
 #include "support/error_of.h"
@@ -24,9 +24,9 @@ class OptionsTest : public testing::Test, protected TestContext {
     installation.Write("profiles/my_site.cfg", "my_site = { label = x  database.options.server.type = internal_sql }");
     installation.Write("profiles/old.cfg", "old = { }");
     std::filesystem::create_directories(installation.Path() + "actions");
-    installation.Write(
-        "actions/new_profile.cfg",
-        "new_profile = { shortcut = np  parameters = { log = { shortcut = l } depth = { default = 3 } } }");
+    installation.Write("actions/new_profile.cfg",
+                       "new_profile = { shortcut = np  parameters = { log = { shortcut = l } depth = { default = 3 } "
+                       "word = { default = - } } }");
     state.SetUpRoot(ctx);
   }
   std::string Get(const char* path) { return GetNodeString(state.root, path); }
@@ -118,15 +118,23 @@ TEST_F(OptionsTest, KnowsTheOptionsOfProfilesAndPreferences) {
   EXPECT_THAT(Error({"-servr.port", "3"}), StartsWith("Unknown command line options: 'servr.port'"));
   EXPECT_THAT(Error({"-server.port", "many"}), StartsWith("The option 'server.port' needs a number, not 'many'"));
   EXPECT_THAT(Error({"-server.port", "5.5"}), StartsWith("The option 'server.port' needs a whole number, not '5.5'"));
+  // A text may have been digits until now, and a refusal shows no password.
+  SetNodeString(state.profile, "label", "2024");
+  SetNodeString(state.profile, "log.source.1.password", "true");
+  ConfigNodeParseCommandLine(ctx, {"-label", "Shop"});
+  EXPECT_EQ(Get("profiles.my_site.label"), "Shop");
+  EXPECT_THAT(Error({"-log.source.1.password", "geheim"}), testing::Not(testing::HasSubstr("geheim")));
   EXPECT_THAT(Error({"-log", "x"}), StartsWith("'log' is a group of options. Name one of them, such as log.format"));
   state.profile = nullptr;
   EXPECT_THAT(Error({"-log.format.date_format", "1"}), testing::HasSubstr("name the profile with -p"));
 }
 
 TEST_F(OptionsTest, AnActionBringsItsParameters) {
-  ConfigNodeParseCommandLine(ctx, {"-a", "np", "-l", "/var/log/x"});
+  ConfigNodeParseCommandLine(ctx, {"-a", "np", "-l", "/var/log/x", "-word", "any"});
   EXPECT_EQ(Get("action_parameters.log"), "/var/log/x");
   EXPECT_EQ(Get("action_parameters.depth"), "3");
+  EXPECT_EQ(Get("action_parameters.word"), "any");
+  EXPECT_THAT(Error({"-depth", "many"}), StartsWith("The option 'depth' needs a number"));
 }
 
 TEST_F(OptionsTest, ErrorsNameTheOptionAndHideSecrets) {

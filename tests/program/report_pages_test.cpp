@@ -215,6 +215,37 @@ TEST_F(ReportPagesTest, ReportsOfOnesOwnMayHaveSeveralTables) {
   EXPECT_THAT(ReadFile("mine.csv"), AllOf(HasSubstr("/docs/"), HasSubstr("10.0.0.1")));
 }
 
+TEST_F(ReportPagesTest, AFaultInOneReportStaysThere) {
+  const std::string table = "report_element_type = \"table\" header = ";
+  std::string profile = ReadFile("profiles/web.cfg");
+  const std::string header = "            header = {\n              hostname = \"\"\n";
+  profile.insert(profile.find(header) + header.size(), "downloads = \"\"\n");
+  profile.insert(profile.rfind('}'), R"(
+    log = { fields = { section = "" } }
+    database = { fields = {
+      section = { label = "Section" log_field = "section" }
+      downloads = { type = "int" log_field = "hits" }
+    } }
+    statistics = { reports = {
+      section = { label = "Newer than the data" group = "content" report_elements = { section = { )" +
+                                         table + R"({ section = "" } } } }
+      wrong = { label = "Over $100" group = "content" report_elements = { wrong = { )" +
+                                         table + R"({ pagee = "" } } } }
+      empty = { group = "content" report_elements = { } }
+    } }
+  )");
+  WriteFile("profiles/web.cfg", profile);
+  EXPECT_THAT(Page("/?dp=report&p=web"), AllOf(HasSubstr("Hits <b>38</b>"), HasSubstr(">Newer than the data</a>"),
+                                               HasSubstr(">Over &#36;100</a>")));
+  EXPECT_THAT(Page("/?dp=report&p=web&r=hostname"), HasSubstr(">10.0.0.1</a>"));
+  EXPECT_THAT(Page("/?dp=report&p=web&r=section"), HasSubstr("New fields come with the next build"));
+  const RunResult run = Run({"-p", "web", "-a", "generate_all_report_files", "-od", logAnalysisInfo + "out"});
+  EXPECT_EQ(run.status, 255);
+  EXPECT_THAT(run.errors,
+              AllOf(HasSubstr("Report wrong: "), HasSubstr("Report section: "), HasSubstr("Report empty: ")));
+  EXPECT_THAT(ReadFile("out/log_entries.html"), AllOf(HasSubstr("\"hostname.html\""), Not(HasSubstr("wrong.html"))));
+}
+
 TEST_F(ReportPagesTest, LogsWithoutDatesHaveReports) {
   WriteFile("stock.csv", "item;place;amount\nrake;A;3\nspade;B;4\n");
   Output({"-a", "new_profile", "-name", "stock", "-log", logAnalysisInfo + "stock.csv", "-format", "csv"});

@@ -16,6 +16,7 @@ TEST_F(BuiltinsFilesTest, WritesReadsMovesAndDeletes) {
       {"move_file(volatile.d . 'new/sub/a.txt', volatile.d . 'b.txt'); "
        "file_exists(volatile.d . 'new/sub/a.txt') . file_exists(volatile.d . 'b.txt')",
        "falsetrue"},
+      {"move_file(volatile.d . 'b.txt', volatile.d . './b.txt'); read_file(volatile.d . 'b.txt')", "one\ntwo"},
       {"delete_file(volatile.d . 'b.txt'); delete_directory(volatile.d . 'new'); delete_directory(volatile.d . 'none');"
        "make_directory(volatile.d . 'x/y/')",
        ""},

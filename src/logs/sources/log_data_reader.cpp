@@ -161,7 +161,7 @@ void LogDataReader::MarkProcessed(uint64_t unused) {
 }
 
 static char GetKind(char c) {
-  const bool isLetter = (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c < 0;
+  const bool isLetter = (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c & 0x80) != 0;
   return IsDigit(c) ? '0' : isLetter ? 'a' : c;
 }
 

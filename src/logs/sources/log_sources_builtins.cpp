@@ -26,7 +26,7 @@ static Value GetFilesMatchingLogSource(Call& call) {
   return {};
 }
 
-// The folder in which the files of an "ftp" or "sftp" source lie, to choose among them.
+// The folder that an "ftp" or "sftp" source names, or in which its files lie, to choose among them.
 static Value GetLogSourceDirectoryContents(Call& call) {
   ConfigNode* source = call.Node(0);
   ConfigNode* result = call.NodeToFill(1);
@@ -35,8 +35,13 @@ static Value GetLogSourceDirectoryContents(Call& call) {
     throw PlainError("Unsupported type '" + type + "' in get_log_source_directory_contents()");
   }
   const auto client = CreateRemoteFileClient(source);
-  std::string path = client->address.pathname.substr(0, client->address.pathname.rfind('/') + 1);
-  client->Locate(path);
+  std::string path = client->address.pathname;
+  const auto named = client->Locate(path);
+  if (!named || !named->isDirectory) {
+    path = client->address.pathname.substr(0, client->address.pathname.rfind('/') + 1);
+    client->Locate(path);
+  }
+  if (!path.ends_with('/')) path += '/';
   std::vector<RemoteFile> files = client->ListDirectory(path);
   std::ranges::sort(files, {}, &RemoteFile::name);
   result->SetStringValue("");

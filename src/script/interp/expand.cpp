@@ -232,6 +232,7 @@ std::string ExpandApart(RunContext& ctx, std::string_view text, ConfigNode* sour
 std::string ExpandNode(ConfigNode* node) {
   RunContext& ctx = node->GetContext();
   Restore parent(Interpreter(ctx).codeParent, node->GetParent());
+  Restore match(Interpreter(ctx).lastMatch, {});  // "$5" in it is none of the script that happens to ask
   return ExpandApart(ctx, node->GetText(), node);
 }
 

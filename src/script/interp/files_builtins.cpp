@@ -2,6 +2,7 @@
 
 #include <sys/stat.h>
 
+#include <filesystem>
 #include <memory>
 
 #include "base/directories.h"
@@ -85,6 +86,8 @@ static Value DeleteFile(Call& call) {
 static Value MoveFile(Call& call) {
   const sstring source = std::string(call.Text(0));
   const sstring target = std::string(call.Text(1));
+  std::error_code isMissing;
+  if (std::filesystem::equivalent(source.c_str(), target.c_str(), isMissing)) return {};  // it is there already
   if (FileExists(target) && !IsDirectory(target) && !IsDirectory(source)) {
     CopyFile(source, target);
     DeleteFileRetry(source);

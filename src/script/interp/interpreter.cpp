@@ -15,8 +15,7 @@ static constinit thread_local const char* stackLimit = nullptr;
 Value Evaluate(RunContext& ctx, const ParseNode& node) {
   if (IsLeaving(ctx)) return {};
   if (node.IsConstant()) return node.constant;
-  const char here = 0;
-  if (&here < stackLimit) CheckStackDepth();
+  if (__builtin_frame_address(0) < stackLimit) CheckStackDepth();
   Call call(ctx, node);
   return node.run(call);
 }
@@ -127,8 +126,9 @@ static const char* FindStackLimit() {
 
 void CheckStackDepth() {
   if (!stackLimit) stackLimit = FindStackLimit();
-  const char here = 0;
-  if (&here < stackLimit) throw PlainError("The script calls itself without end, or is nested too deeply");
+  if (__builtin_frame_address(0) < stackLimit) {  // the address sanitizer keeps locals elsewhere
+    throw PlainError("The script calls itself without end, or is nested too deeply");
+  }
 }
 
 static std::string SubroutineOf(const Frame& frame) {

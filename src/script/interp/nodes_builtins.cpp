@@ -7,6 +7,7 @@
 #include "config/cfg_reader.h"
 #include "config/cfg_writer.h"
 #include "config/config_node.h"
+#include "config/labels.h"
 #include "config/node_files.h"
 #include "config/options.h"
 #include "config/process_state.h"
@@ -46,6 +47,10 @@ static Value NodeExists(Call& call) {
 
 static Value GetNodeValue(Call& call) {
   return Value::Of(call.Node(0));
+}
+
+static Value GetLabelOfNode(Call& call) {
+  return GetNodeLabel(call.Node(0));
 }
 
 static Value GetNodeType(Call& call) {
@@ -286,6 +291,7 @@ static const BuiltinFamily nodesBuiltins{
     {"get_node_name_from_shortcut", NodeNameFromShortcut},
     {"node_exists", NodeExists},
     {"node_value", GetNodeValue},
+    {"node_label", GetLabelOfNode},
     {"node_type", GetNodeType},
     {"node_as_string", NodeAsString},
     {"node_parent", GetNodeParent},

@@ -113,6 +113,7 @@ static constinit NodeKind nodeKinds[] = {
     // Nodes
     {"node_name", 57, Fixed, {"node"}},
     {"node_value", 59, Fixed, {"node"}},
+    {"node_label", NodeKind::unnumbered, Fixed, {"node"}},
     {"node_type", 63, Fixed, {"node"}},
     {"node_as_string", 65, Fixed, {"node"}},
     {"node_parent", 68, Fixed, {"node"}},
@@ -171,6 +172,7 @@ static constinit NodeKind nodeKinds[] = {
     {"verify_database_server_connection", 212, Fixed, {"server"}},
     {"check_log_filter", NodeKind::unnumbered, Fixed, {"filter"}},
     {"check_report_filter", NodeKind::unnumbered, Fixed, {"filter"}},
+    {"check_report", NodeKind::unnumbered, Fixed, {"report"}},
     {"build_database", 213, Fixed, {"profile_name", "report_id"}},
     {"update_database", 214, Fixed, {"profile_name", "report_id"}},
     {"remove_database_data", NodeKind::unnumbered, Fixed, {"profile_name", "filters"}},

@@ -97,14 +97,17 @@ TEST_F(RemoteSourcesTest, ScriptsSeeTheFolderOfASource) {
   const FtpServer ftp(servers, directory.Path());
   for (const char* scheme : {"ftp", "sftp"}) {
     SetServer(scheme);
-    SetPathname(directory + "logs/*.log");
-    std::string list;
-    GetCompiledCode(ctx, "get_log_source_directory_contents('profiles.test.log.source.0', 'volatile.files')");
-    for (ConfigNode* file : state.volatileNode->FindSubnode("files")->Subnodes()) {
-      for (const char* value : {"label", "pathname", "type"}) list += std::string(GetNodeString(file, value)) + " ";
-      if (!GetNodeBool(file, "is_directory")) list += GetNodeString(file, "file_size");
+    for (const char* path : {"logs/*.log", "logs/", "logs"}) {
+      SetPathname(directory + path);
+      std::string list;
+      GetCompiledCode(ctx, "get_log_source_directory_contents('profiles.test.log.source.0', 'volatile.files')");
+      for (ConfigNode* file : state.volatileNode->FindSubnode("files")->Subnodes()) {
+        for (const char* value : {"label", "pathname", "type"}) list += std::string(GetNodeString(file, value)) + " ";
+        if (!GetNodeBool(file, "is_directory")) list += GetNodeString(file, "file_size");
+      }
+      EXPECT_EQ(list, "a.log " + directory.Path() + "logs/a.log file 5sub " + directory.Path() + "logs/sub directory ")
+          << scheme << " " << path;
     }
-    EXPECT_EQ(list, "a.log " + directory.Path() + "logs/a.log file 5sub " + directory.Path() + "logs/sub directory ");
   }
 }
 
@@ -211,7 +214,7 @@ TEST_F(RemoteSourcesTest, SaysWhyAServerGivesNothing) {
   Set("log.source.0.password", "wrong_secret");
   expect("sftp", path, "does not accept the password");
   Set("log.source.0.password", "");
-  Set("log.source.0.username", "nobody");
+  Set("log.source.0.username", "no_such_user");
   expect("sftp", path, "accepts no SSH key");
 }
 
