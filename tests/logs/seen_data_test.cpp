@@ -169,15 +169,31 @@ TEST_F(SeenDataTest, ARotatedLogTakesItsRecordAlong) {
   }
 }
 
+static std::string MakeDatedLines(const std::string& name, int count) {
+  std::string lines;
+  for (int i = 0; i < count; i++)
+    lines += "2026-12-01 1" + std::to_string(i % 10) + ":30:00 " + name + " " + std::to_string(i) + "\n";
+  return lines;
+}
+
+// As after an import, or with a database of an earlier version.
+TEST_F(SeenDataTest, NotesKnownLinesThatItLacks) {
+  const std::string log = MakeDatedLines("a", 5000), old = MakeDatedLines("old", 5000),
+                    last = "2026-12-01 20:30:00 b\n";
+  directory.Write("a.log.1", old);
+  directory.Write("a.log", log);
+  Build();
+  std::filesystem::remove(GetCurrentProfile(ctx).GetMainDirectory() + "read_lines");
+  EXPECT_THAT(Update(), ElementsAre());
+  directory.Write("a.log.1", old.substr(old.find('\n', old.size() / 2) + 1));
+  directory.Write("a.log", log.substr(log.find('\n', log.size() / 2) + 1) + last);
+  EXPECT_THAT(Update(), ElementsAre(last));
+}
+
 // A log may lose any of its text between two updates.
 TEST_F(SeenDataTest, GoesOnWhereTheKnownTextIsNow) {
-  const auto makeLines = [](const std::string& name, int count) {
-    std::string lines;
-    for (int i = 0; i < count; i++)
-      lines += "2026-12-01 1" + std::to_string(i % 10) + ":30:00 " + name + " " + std::to_string(i) + "\n";
-    return lines;
-  };
-  const std::string known = makeLines("known", 5000), more = makeLines("more", 100), news = makeLines("new", 50);
+  const std::string known = MakeDatedLines("known", 5000), more = MakeDatedLines("more", 100);
+  const std::string news = MakeDatedLines("new", 50);
   const std::string all = known + more, twice = "COUNTS_TWICE", anew = "BEGUN_ANEW";
   const auto findLine = [&](size_t from) { return known.find('\n', from) + 1; };
   const size_t middle = findLine(known.size() / 2), second = findLine(0), later = findLine(20'000);
@@ -191,11 +207,11 @@ TEST_F(SeenDataTest, GoesOnWhereTheKnownTextIsNow) {
        ""},
       {"cut behind the beginning", all.substr(0, later) + all.substr(middle) + news, news, ""},
       {"as it was at the last update", known + news, news, ""},
-      {"as it was then, and longer than now", known + makeLines("new", 500), makeLines("new", 500), ""},
+      {"as it was then, and longer than now", known + MakeDatedLines("new", 500), MakeDatedLines("new", 500), ""},
       {"with a hole at its end", all.substr(0, known.size()) + std::string(more.size(), '\0') + news,
        std::string(more.size(), '\0') + news, ""},
       {"with new lines in front", news + all, news + all, twice},
-      {"another log", makeLines("other", 5000), makeLines("other", 5000), anew},
+      {"another log", MakeDatedLines("other", 5000), MakeDatedLines("other", 5000), anew},
   };
   for (const auto& [name, log, expected, told] : cases) {
     directory.Write("a.log", known);
@@ -213,7 +229,7 @@ TEST_F(SeenDataTest, GoesOnWhereTheKnownTextIsNow) {
     EXPECT_THAT(Update(), ElementsAre(last)) << name;
   }
 
-  const std::string last = directory.Read("a.log"), rest = makeLines("rest", 100);
+  const std::string last = directory.Read("a.log"), rest = MakeDatedLines("rest", 100);
   directory.Write("a.log.1", last.substr(last.find('\n', last.size() / 2) + 1) + rest);
   directory.Write("a.log", "first\n");
   EXPECT_THAT(Update(), ElementsAre(rest, "first\n")) << "cut, and then rotated";

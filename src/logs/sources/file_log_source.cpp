@@ -83,7 +83,7 @@ std::unique_ptr<LogFile> FileLogSource::OpenText(std::string& reason) {
   if (text) return text;
   // Nobody needs to know it twice, nor when the file was read before it was packed.
   SeenData& seen = ctx.State<LogSourceState>().seenData;
-  const bool isKnown = mode == ReadMode::New && seen.HasFinishedFileOf(current.modified);
+  const bool isKnown = mode == ReadMode::New && seen.WasFinished(fileState, current.modified);
   if (!fileState.empty()) seen.FinishUnreadable(fileState);
   if (!isKnown) {
     const std::string why = GetMessageText(ctx, "$lang_messages.MSG_ARCHIVE_NOT_SUPPORTED", {kind});

@@ -46,8 +46,8 @@ bool LogDataReader::NextFile() {
   }
   StartText();
   skippedBeginning = {};
-  readLines.reset();
-  noted = endOfReadLines = 0;
+  knownLines.reset();
+  noted = endOfKnownLines = 0;
   if (!seen) return true;
 
   sstring pathname = source.GetTypeName();
@@ -72,7 +72,7 @@ bool LogDataReader::NextFile() {
 }
 
 void LogDataReader::NoteFinishedFile(const sstring& nextState) {
-  isFinished = isFinished && (seen->end.place == position || endOfReadLines == position);
+  isFinished = isFinished && (seen->end.place == position || endOfKnownLines == position);
   if (nextState == fileState) return;  // the next file of an archive
   if (isFinished && !fileState.empty()) seen->FinishCurrentFile(fileState);
   fileState = nextState;
@@ -80,8 +80,8 @@ void LogDataReader::NoteFinishedFile(const sstring& nextState) {
 }
 
 size_t LogDataReader::Read(char* buffer, size_t size) {
-  SkipReadLines();
-  if (readLines) return ReadNewLines(buffer, size);
+  SkipKnownLines();
+  if (knownLines) return ReadNewLines(buffer, size);
   size_t n = ahead.copy(buffer, size, aheadStart);
   aheadStart += n;
   // What is no file may keep its next bytes for long.
@@ -145,11 +145,11 @@ void LogDataReader::ReadAgainFrom(uint64_t place) {
 }
 
 void LogDataReader::MarkProcessed(uint64_t unused) {
-  if (!seen || readLines || unused > recent.size())
-    return;  // only a large hole is so long, and nothing new is before it
+  const bool isInHole = unused > recent.size();  // only a large one is so long, and nothing new stands before it
+  if (!seen || knownLines || isInHole) return;
   // Behind lines that were read others may follow: a file that ends with them is compared again when it has grown.
   const uint64_t end = position - unused;
-  if (end <= endOfReadLines) return;
+  if (end <= endOfKnownLines) return;
   const std::string_view used = std::string_view(recent).substr(0, recent.size() - unused);
   if (notesLines && end > noted) NoteLines(used.substr(used.size() - (end - noted)));
   noted = std::max(noted, end);
@@ -222,8 +222,9 @@ bool LogDataReader::SkipSeenData() {
   noted = position;
   if (position == 0) {
     const std::string pathname = source.GetTypeName();
-    const bool isNew = !LookForReadLines() && source.mode == ReadMode::New;
-    if (isNew && seen->FindNewestRecordOf(pathname)) begunAnew.push_back(pathname);
+    const bool isNew = !LookForKnownLines() && source.mode == ReadMode::New;
+    const SeenDataRecord* former = isNew ? seen->FindNewestRecordOf(pathname) : nullptr;
+    if (former) begunAnew[pathname] = former->number;
     return true;
   }
   DebugLine(Debug::LogSources, "Seen before: ", position, " bytes of ", source.GetTypeName());
@@ -256,6 +257,7 @@ void LogDataReader::NoteLinesBefore(uint64_t end) {
     const size_t lines = position < end ? block.rfind('\n') + 1 : block.size();
     NoteLines(std::string_view(block).substr(0, lines));
     block.erase(0, lines);
+    if (source.profile) StoreReadLines(*source.profile, false);
   }
   recent = before;
   seen->hasLines = seen->isWorthSaving = true;
@@ -263,62 +265,62 @@ void LogDataReader::NoteLinesBefore(uint64_t end) {
 
 // The text is not where it was. A log that begins with new lines is a new one. Else it was cut, edited, or come from a
 // backup: then lines that were read are left out, each for itself. False where hardly any was read.
-bool LogDataReader::LookForReadLines() {
+bool LogDataReader::LookForKnownLines() {
   const std::string log = source.GetNameOfLog();
   if (!notesLines || !seen->lines.Has(log)) return false;
   const LineDigests digests = seen->lines.GetDigests();
-  const int64_t since = FindEarliestKnown(seen->beginning);
+  const int64_t since = FindEarliestKnown(seen->beginning, source.GetLatestTime());
   FirstLines first(digests, source.mode == ReadMode::New ? SIZE_MAX : FirstLines::fewest);
   LookAhead([&](std::string_view shown) { return first.Add(shown); });
   const DigestCounts wanted = first.GetDigests();
   const ReadLines::Known known = seen->lines.Find(log, since, &wanted);
-  const bool beginsWithReadLines = first.BeginWith(known.lines);
+  const bool beginsWithKnownLines = first.BeginWith(known.lines);
   bool countsTwice = first.AreAmong(known.lines);
   // Of a log that is too long the first lines are not looked for.
   constexpr uint64_t shortestOfTooLong = ReadLines::mostLinesOfLog * 32;
-  if (beginsWithReadLines || (!known.areAll && source.GetFileSize() > shortestOfTooLong)) {
+  if (beginsWithKnownLines || (!known.areAll && source.GetFileSize() > shortestOfTooLong)) {
     DigestCounts lines = seen->lines.Find(log, since, nullptr).lines;
     LogComparison comparison(digests, lines);
     const bool isWhole = LookAhead([&](std::string_view shown) { return comparison.Add(shown); });
-    const bool isMadeOfReadLines = comparison.IsMadeOfKnownLines();
-    if (isMadeOfReadLines && beginsWithReadLines) {
-      readLines.emplace(std::move(lines), digests, isWhole ? comparison.GetEndOfKnown() : UINT64_MAX);
+    const bool isMadeOfKnownLines = comparison.IsMadeOfKnownLines();
+    if (isMadeOfKnownLines && beginsWithKnownLines) {
+      knownLines.emplace(std::move(lines), digests, isWhole ? comparison.GetEndOfKnown() : UINT64_MAX);
       return seen->isWorthSaving = true;
     }
-    countsTwice |= isMadeOfReadLines;
+    countsTwice |= isMadeOfKnownLines;
   }
   if (countsTwice && source.mode == ReadMode::New)
     ReportLogChange(ctx, "$lang_messages.MSG_LOG_COUNTS_TWICE", {source.GetTypeName()});
   return countsTwice;
 }
 
-void LogDataReader::SkipReadLines(uint64_t end) {
-  while (readLines && newAhead == 0 && position < end) {
-    const size_t length = position < readLines->end ? FindLineAhead() : 0;
-    if (length == 0) return EndReadLines();
+void LogDataReader::SkipKnownLines(uint64_t end) {
+  while (knownLines && newAhead == 0 && position < end) {
+    const size_t length = position < knownLines->end ? FindLineAhead() : 0;
+    if (length == 0) return EndKnownLines();
     if (WasLineRead(std::string_view(ahead).substr(aheadStart, length))) {
       TakeAhead(nullptr, length);
-      readLines->endOfLast = position;
+      knownLines->endOfLast = position;
     } else {
       newAhead = length;
     }
   }
 }
 
-void LogDataReader::EndReadLines() {
-  endOfReadLines = readLines->endOfLast;
+void LogDataReader::EndKnownLines() {
+  endOfKnownLines = knownLines->endOfLast;
   noted = position;
-  readLines.reset();
+  knownLines.reset();
 }
 
 // Lines without a time go with the one before them. Headers tell about the lines behind them.
 bool LogDataReader::WasLineRead(std::string_view line) {
   if (line.starts_with('#')) return false;
   if (line.ends_with('\n')) line.remove_suffix(1);
-  const std::optional<uint64_t> digest = readLines->digests.Read(line);
-  if (digest) readLines->wasRead = readLines->lines.Take(*digest);
-  if (digest && !readLines->wasRead) seen->lines.Add(*digest);
-  return readLines->wasRead;
+  const std::optional<uint64_t> digest = knownLines->digests.Read(line);
+  if (digest) knownLines->wasRead = knownLines->lines.Take(*digest);
+  if (digest && !knownLines->wasRead) seen->lines.Add(*digest);
+  return knownLines->wasRead;
 }
 
 // The length of the next line, with its end; 0 at the end of the file.
@@ -351,7 +353,7 @@ size_t LogDataReader::ReadNewLines(char* buffer, size_t size) {
     const size_t length = std::min<uint64_t>(newAhead, end - position);
     n += TakeAhead(buffer + n, length);
     newAhead -= length;
-    SkipReadLines(end);
+    SkipKnownLines(end);
   }
   ShowProgress(n);
   return n;
@@ -364,7 +366,10 @@ std::string LogDataReader::ReadBeginning() {
 }
 
 const SeenDataRecord* LogDataReader::FindRecord(const SeenData& records) {
-  for (const SeenDataRecord* record : records.FindRecords(ReadBeginning())) {
+  const std::string beginning = ReadBeginning();
+  const int64_t earliest = FindEarliestKnown(beginning, source.GetLatestTime());
+  for (const SeenDataRecord* record : records.FindRecords(beginning)) {
+    if (record->readAt > 0 && record->readAt < earliest) continue;
     StopIfCancelled();
     if (progress) {
       progress->SetStepLabel(GetMessageText(ctx, "$lang_stats.progress.skipping_previously_seen_data"));
@@ -419,10 +424,11 @@ bool LogDataReader::SkipKnownText(const SeenDataRecord& record) {
   return true;
 }
 
-// Whether a shorter file is one, where no line tells it: they have no times.
+// Whether a shorter file is one, where its lines cannot tell it, as they have no times.
 bool LogDataReader::IsOldCopy(const SeenDataRecord& record) const {
-  return source.GetTypeName() != record.logFilename && MayBePartsOfOneLog(source.GetTypeName(), record.logFilename) &&
-         !HaveYears(GetBeginning());
+  const std::string pathname = source.GetTypeName();
+  return pathname != record.logFilename && MayBePartsOfOneLog(pathname, record.logFilename) &&
+         !(seen && seen->lines.Has(source.GetNameOfLog()));
 }
 
 // Keeps the last text before that place.

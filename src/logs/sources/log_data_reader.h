@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <functional>
+#include <map>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -32,7 +33,7 @@ class LogDataReader {
   static constexpr size_t isEnough = SIZE_MAX;
   bool LookAhead(const std::function<size_t(std::string_view)>& look);
   // Goes behind the lines that come next, as far as earlier runs have read them. Read does the same.
-  void SkipReadLines() { SkipReadLines(UINT64_MAX); }
+  void SkipKnownLines() { SkipKnownLines(UINT64_MAX); }
   // How much of the text of the file was read or left out.
   uint64_t GetPosition() const { return position; }
 
@@ -40,7 +41,7 @@ class LogDataReader {
   // Lives until the next call of Read.
   std::string_view GetSkippedBeginning() const { return skippedBeginning; }
   // Whether all text of the file comes.
-  bool GivesWholeFile() const { return skippedBeginning.empty() && !readLines; }
+  bool GivesWholeFile() const { return skippedBeginning.empty() && !knownLines; }
   // What the file begins with, as far as it was read.
   std::string_view GetBeginning() const { return seen ? std::string_view(seen->beginning) : std::string_view(); }
   // Whether the last line of the file, if it has no end, should be left to the next run: the file is being written, or
@@ -60,9 +61,9 @@ class LogDataReader {
   bool SkipKnownText(const SeenDataRecord& record);
   void NoteLinesBefore(uint64_t end);
   void NoteLines(std::string_view text);
-  bool LookForReadLines();
-  void SkipReadLines(uint64_t end);
-  void EndReadLines();
+  bool LookForKnownLines();
+  void SkipKnownLines(uint64_t end);
+  void EndKnownLines();
   bool WasLineRead(std::string_view line);
   size_t FindLineAhead();
   size_t TakeAhead(char* buffer, size_t size);
@@ -88,23 +89,23 @@ class LogDataReader {
   uint64_t position = 0;   // in the text of the file
   sstring fileState;       // of LogSource::GetFileState
   bool hasFile = false;
-  bool isFinished = true;              // all text of the file, up to the last one in an archive, was processed
-  std::vector<std::string> begunAnew;  // names of files that had other contents when they were read last
-  std::string ahead;                   // text that was read before anybody asked for it
+  bool isFinished = true;                     // all text of the file, up to the last one in an archive, was processed
+  std::map<std::string, uint64_t> begunAnew;  // files that had other contents before, with the numbers of their records
+  std::string ahead;                          // text that was read before anybody asked for it
   size_t aheadStart = 0;
   std::string recent;       // the text before `position`, as far as SeenData::end may need it
   bool notesLines = false;  // that are read of the file
   uint64_t noted = 0;       // up to here
   // Where the text has changed, lines of it that earlier runs have read are left out up to a place.
-  struct LinesToLeaveOut {
+  struct KnownLines {
     DigestCounts lines;
     LineDigests digests;
     uint64_t end;
     uint64_t endOfLast = 0;  // of those that were left out
     bool wasRead = false;    // the last line that has a time
   };
-  std::optional<LinesToLeaveOut> readLines;
-  size_t newAhead = 0;          // so many bytes of the text ahead are new then
-  uint64_t endOfReadLines = 0;  // when they are behind
+  std::optional<KnownLines> knownLines;
+  size_t newAhead = 0;           // so many bytes of the text ahead are new then
+  uint64_t endOfKnownLines = 0;  // when they are behind
   std::string_view skippedBeginning;
 };

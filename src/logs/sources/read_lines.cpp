@@ -52,9 +52,9 @@ std::optional<uint64_t> LineDigests::Read(std::string_view line) {
   return Hash(line.substr(start + address.size()), seeds);
 }
 
-int64_t FindEarliestKnown(std::string_view beginning) {
+int64_t FindEarliestKnown(std::string_view beginning, int64_t written) {
   constexpr int64_t nearlyAYear = 300 * 24 * 3600;
-  return HaveYears(beginning).value_or(true) ? 0 : time(nullptr) - nearlyAYear;
+  return written == 0 || HaveYears(beginning).value_or(true) ? 0 : written - nearlyAYear;
 }
 
 DigestCounts::DigestCounts(uint64_t mostDigests) : slots(std::bit_ceil(std::max(mostDigests * 3 / 2, countMask + 1))) {}
@@ -139,10 +139,11 @@ const std::vector<ReadLines::StoredPart>& ReadLines::GetStoredParts() const {
       block.resize(std::min(blockSize, size - blockStart));
       if (!ReadAt(file.Get(), blockStart, block.data(), block.size())) break;
     }
+    if (block.size() < sizeof(PartHeader)) break;  // damaged, as below
     StoredPart part{};
     memcpy(static_cast<PartHeader*>(&part), block.data() + (endOfStored - blockStart), sizeof(PartHeader));
     part.place = endOfStored + sizeof(PartHeader);
-    if (part.numLines > (size - part.place) / sizeof(uint64_t)) break;  // damaged
+    if (part.numLines > (size - part.place) / sizeof(uint64_t)) break;
     endOfStored = part.place + part.numLines * sizeof(uint64_t);
     stored.push_back(part);
   }

@@ -28,9 +28,9 @@ class LineDigests {
   LineTime time;
 };
 
-// The same lines come again each year in logs that do not name it. What was read of a log that begins so is known from
-// then on, in seconds since 1970.
-int64_t FindEarliestKnown(std::string_view beginning);
+// The same lines may come again each year in logs that do not name it. Those of a log that begins so, and was written
+// last at this time, were read since then; all in seconds since 1970, and 0 where nobody knows.
+int64_t FindEarliestKnown(std::string_view beginning, int64_t written);
 
 // Calls `handle(line, end)` for each line of a text that has an end, with the place behind that. Returns the length of
 // the rest, which comes again in front of the next text. What has no line ends for long is no line.

@@ -164,16 +164,14 @@ std::vector<const SeenDataRecord*> SeenData::FindRecords(std::string_view text) 
     std::ranges::copy_if(byLength[lengths[i]], std::back_inserter(found),
                          [&](const SeenDataRecord* record) { return record->checksum == checksums[i]; });
   }
-  std::erase_if(found, [&](const SeenDataRecord* record) {
-    return record->readAt > 0 && record->readAt < FindEarliestKnown(text);
-  });
   std::ranges::stable_sort(found, std::greater(), &SeenDataRecord::GetEnd);
   return found;
 }
 
-bool SeenData::HasFinishedFileOf(int64_t modified) const {
+bool SeenData::WasFinished(const sstring& stateOfPackedFile, int64_t modified) const {
   const std::string time = "_" + std::to_string(modified);  // as DescribeFileState writes it
-  return std::ranges::any_of(finishedBefore, [&](const auto& file) { return file.first.ends_with(time); });
+  return std::ranges::any_of(
+      finishedBefore, [&](const auto& file) { return file.first != stateOfPackedFile && file.first.ends_with(time); });
 }
 
 const SeenDataRecord* SeenData::FindNewestRecordOf(std::string_view name) const {

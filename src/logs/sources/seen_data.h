@@ -83,8 +83,8 @@ class SeenData {
   // The current file, or one that nobody can read.
   void FinishCurrentFile(const sstring& fileState);
   void FinishUnreadable(const sstring& fileState) { finished[fileState] = 0; }
-  // Whether one of them was last changed at this time. Packing a file keeps the time.
-  bool HasFinishedFileOf(int64_t modified) const;
+  // Whether a file was packed that was one of them: this keeps the time of its last change, in nanoseconds.
+  bool WasFinished(const sstring& stateOfPackedFile, int64_t modified) const;
 
  private:
   // By the checksum of the first bytes of their files, so that a new file is compared only with those that begin like
