@@ -9,6 +9,7 @@
 #include "base/debug_output.h"
 #include "base/errors.h"
 #include "config/config_node.h"
+#include "config/display_format.h"
 #include "config/messages.h"
 #include "config/node_access.h"
 #include "config/options.h"
@@ -60,8 +61,12 @@ void UpdateDatabaseAction(RunContext& ctx) {
 ReportView GetRemovalView(RunContext& ctx) {
   ReportView view = GetCurrentView(ctx);
   view.names = ItemNames::Existing;  // with a typing error "not (...)" would mean everything
-  const bool isEmpty = std::ranges::none_of(view.filters, [](unsigned char c) { return isalnum(c); });
-  if (isEmpty && IsOptionGiven(ctx, "command_line.filters")) throw Error("$lang_messages.ERROR_EMPTY_FILTER");
+  const auto isEmptyOption = [&](const std::string& text, const char* option) {
+    return std::ranges::none_of(text, [](unsigned char c) { return isalnum(c); }) && IsOptionGiven(ctx, option);
+  };
+  if (isEmptyOption(view.filters, "command_line.filters") || isEmptyOption(view.days, "volatile.dates")) {
+    throw Error("$lang_messages.ERROR_EMPTY_FILTER");
+  }
   return view;
 }
 
@@ -90,7 +95,7 @@ void RemoveDatabaseDataAction(RunContext& ctx) {
     // The result is kept, and the filter may name a visitor who was to be forgotten.
     const std::string fields = ListFilteredFields(profile, MakeFilter(profile, view, {}));
     PrintResult(ctx, GetMessageText(ctx, "$lang_admin.log.remove_database_data_description",
-                                    {fields.empty() ? "-" : fields, std::to_string(removed)}));
+                                    {fields.empty() ? "-" : fields, FormatIntegerWithDividers(ctx, removed)}));
   });
 }
 

@@ -5,6 +5,7 @@
 #include "app/actions.h"
 #include "app/database_operation.h"
 #include "base/errors.h"
+#include "config/display_format.h"
 #include "config/installation.h"
 #include "config/messages.h"
 #include "config/node_access.h"
@@ -39,7 +40,7 @@ void ExportDatabaseAction(RunContext& ctx) {
   const std::string profileFile =
       std::filesystem::absolute(GetLogAnalysisInfoDirectory() + "profiles/" + std::string(profile.GetName()) + ".cfg");
   PrintResult(ctx, GetMessageText(ctx, "$lang_admin.log.export_database_description",
-                                  {std::to_string(database.GetNumRows()), directory, profileFile}));
+                                  {FormatIntegerWithDividers(ctx, database.GetNumRows()), directory, profileFile}));
 }
 
 void ImportDatabaseAction(RunContext& ctx) {
@@ -49,7 +50,7 @@ void ImportDatabaseAction(RunContext& ctx) {
     DefineProgressSteps(ctx, GetImportSteps());
     const ImportResult result = ImportDatabase(profile, directory);
     PrintResult(ctx, GetMessageText(ctx, "$lang_admin.log.import_database_description",
-                                    {std::to_string(result.numRows), directory}));
+                                    {FormatIntegerWithDividers(ctx, result.numRows), directory}));
     if (!result.knowsLogData) ReportWarning(ctx, "$lang_messages.MSG_IMPORT_WITHOUT_LOG_DATA", {directory});
   });
 }
@@ -82,7 +83,7 @@ void ConvertDatabase7To8Action(RunContext& ctx) {
       profile.GetDatabaseInfo().LoadConfigSnapshot();
     const ImportResult result = ImportDatabase(profile, exportFolder);
     PrintResult(ctx, GetMessageText(ctx, "$lang_admin.log.convert_database_7_to_8_description",
-                                    {std::to_string(result.numRows), exportFolder}));
+                                    {FormatIntegerWithDividers(ctx, result.numRows), exportFolder}));
     if (exported.numMissingItems > 0)
       ReportWarning(ctx, "$lang_messages.MSG_OLDER_ITEMS_MISSING", {std::to_string(exported.numMissingItems)});
     if (!exported.knowsLogData) ReportWarning(ctx, "$lang_messages.MSG_IMPORT_WITHOUT_LOG_DATA", {directory});

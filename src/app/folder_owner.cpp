@@ -2,13 +2,17 @@
 
 #include <grp.h>
 #include <linux/capability.h>
+#include <linux/filter.h>
+#include <linux/seccomp.h>
 #include <pwd.h>
+#include <sys/ioctl.h>
 #include <sys/prctl.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
 #include <unistd.h>
 
 #include <cerrno>
+#include <cstddef>
 #include <cstdlib>
 
 #include "base/errors.h"
@@ -46,6 +50,29 @@ void KeepRightToOpenPorts() {
   }
 }
 
+// The process keeps root's terminal, and runs scripts that the owner may have written. From now on neither it nor what
+// it starts can type there, or a command would wait for root's shell.
+void ForbidTyping() {
+  constexpr uint32_t ioctlOf32Bits = 54, ioctlOfX32 = 514, markOfX32 = 1 << 30;  // other ways to call the same
+  sock_filter steps[] = {
+      BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, nr)),
+      BPF_STMT(BPF_ALU | BPF_AND | BPF_K, ~markOfX32),
+      BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, SYS_ioctl, 2, 0),
+      BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, ioctlOf32Bits, 1, 0),
+      BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, ioctlOfX32, 0, 3),
+      BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, args[1])),
+      BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, TIOCSTI, 2, 0),
+      BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, TIOCLINUX, 1, 0),
+      BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ALLOW),
+      BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ERRNO | EPERM),
+  };
+  const sock_fprog filter = {.len = std::size(steps), .filter = steps};
+  if (prctl(PR_SET_SECCOMP, SECCOMP_MODE_FILTER, &filter) == 0) return;
+  // In a container root may do so only when nothing that he starts gains rights, as by sudo.
+  prctl(PR_SET_NO_NEW_PRIVS, 1, 0, 0, 0);
+  prctl(PR_SET_SECCOMP, SECCOMP_MODE_FILTER, &filter);
+}
+
 }  // namespace
 
 void TakePlaceOfOwner() {
@@ -54,6 +81,7 @@ void TakePlaceOfOwner() {
   const passwd* user = getpwuid(folder.st_uid);
   const gid_t group = user ? user->pw_gid : folder.st_gid;
   if (user) SetVariablesOfUser(*user);
+  ForbidTyping();
 
   prctl(PR_SET_KEEPCAPS, 1);
   const bool hasGroups = (user ? initgroups(user->pw_name, group) : setgroups(1, &group)) == 0;

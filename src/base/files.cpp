@@ -158,7 +158,7 @@ std::string GetFileIdentity(const std::vector<std::string>& files) {
     struct stat info = {};
     stat(file.c_str(), &info);
     for (const int64_t part : {static_cast<int64_t>(info.st_ino), static_cast<int64_t>(info.st_size),
-                               static_cast<int64_t>(info.st_mtim.tv_sec), static_cast<int64_t>(info.st_mtim.tv_nsec)}) {
+                               static_cast<int64_t>(info.st_ctim.tv_sec), static_cast<int64_t>(info.st_ctim.tv_nsec)}) {
       identity += std::to_string(part) + ' ';
     }
   }

@@ -47,7 +47,7 @@ uint64_t GetFileSize(const sstring& path);
 // Seconds since the last modification; 0 for an empty path, -1 when there is no such file.
 int64_t GetFileAgeSeconds(const sstring& path);
 
-// A text that changes with every change of these files, also when one appears or goes.
+// A text that changes with every change of these files and of who may read them, also when one appears or goes.
 std::string GetFileIdentity(const std::vector<std::string>& files);
 
 // The bytes of a file.

@@ -112,7 +112,7 @@ sstring GetCurrentUserName() {
   passwd entry;
   passwd* found = nullptr;
   getpwuid_r(getuid(), &entry, buffer, sizeof buffer, &found);
-  return found ? sstring(found->pw_name) : sstring();
+  return found ? found->pw_name : std::to_string(getuid());
 }
 
 const sstring& GetExecutablePathname() {

@@ -15,7 +15,7 @@ size_t RaiseOpenFileLimit();
 long GetProcessId();
 // What the programs that are built for this kind of machine have in their names: "x86_64_linux".
 std::string DetectPlatformArchitecture();
-// The login name of the process's user; "" when the user database has none.
+// The login name of the process's user, or his number when the user database has none.
 sstring GetCurrentUserName();
 // The absolute path of the program that is running, for starting it again.
 const sstring& GetExecutablePathname();

@@ -16,7 +16,7 @@ void TerminalText::ShowByte(std::string& shown, unsigned char byte, bool isBefor
   const bool continues = missing > 0 && (byte & 0xC0) == 0x80;
   if (isHeld && !(continues && IsControl(byte))) shown += static_cast<char>(held);
   const bool isCommand = continues ? isHeld && IsControl(byte) : IsControl(byte);
-  const bool isLayout = byte == '\n' || byte == '\t' || (byte == '\r' && isBeforeLineEnd);
+  const bool isLayout = place == InLines && (byte == '\n' || byte == '\t' || (byte == '\r' && isBeforeLineEnd));
   missing = continues ? missing - 1 : byte < held ? 0 : byte < 0xE0 ? 1 : byte < 0xF0 ? 2 : byte < 0xF5 ? 3 : 0;
   isHeld = !continues && byte == held;
   if (isCommand && !isLayout) {

@@ -4,6 +4,7 @@
 
 #include <chrono>
 #include <cstdlib>
+#include <optional>
 
 #include "base/directories.h"
 #include "base/errors.h"
@@ -43,36 +44,45 @@ LastTask FindLastUpdate(Profile& profile) {
   return FindLastTask(profile, "update_database");
 }
 
-// The task that writes the database now; 0 when there is none.
-long FindWriter(Profile& profile) {
-  for (const LastTask& last : {FindLastUpdate(profile), FindLastTask(profile, removalOfEntries)}) {
-    if (last.isRunning) return last.id;
-  }
-  return 0;
-}
-
 FileLock LockStart(const Profile& profile, const char* name) {
   const std::string path = GetLogAnalysisInfoDirectory() + "Locks/" + std::string(profile.GetName()) + "/" + name;
   CreateParentDirectories(path);
   return FileLock(path);
 }
 
-}  // namespace
+constexpr long inTheWay = 0;
 
-// Who clicks twice, or while another build or update runs, is led to the one that runs.
-long StartDatabaseTask(Profile& profile, const BackgroundTask& started) {
+// What writes the database now: the task that does what the action is to do, or one that is in the way. An update has
+// nothing to add to a build, or to another update.
+std::optional<long> FindWriter(Profile& profile, std::string_view action) {
+  const LastTask update = FindLastUpdate(profile);
+  if (update.isRunning) return action == "update_database" ? update.id : inTheWay;
+  return FindLastTask(profile, removalOfEntries).isRunning ? std::optional(inTheWay) : std::nullopt;
+}
+
+// Returns "inTheWay" when the database is being written otherwise.
+long TryDatabaseTask(Profile& profile, const BackgroundTask& started) {
   const FileLock lock = LockStart(profile, "start_lock");
-  if (const long writer = FindWriter(profile)) return writer;
+  if (const std::optional<long> writer = FindWriter(profile, started.action)) return *writer;
   const long task = StartBackgroundTask(profile.GetContext(), started);
   const auto hasBegun = [&] { return FindLastTask(profile, started.action).id == task; };
   while (!hasBegun() && kill(static_cast<pid_t>(task), 0) == 0) SleepMilliseconds(1);
   // It may have ended before it came to the database. If it is another one that runs, somebody else was faster.
   if (hasBegun()) return task;
-  if (const long writer = FindWriter(profile)) return writer;
+  if (const std::optional<long> writer = FindWriter(profile, started.action)) return *writer;
   const std::string reason = ReadFileIfExists(GetTaskFilePath(task, TaskFile::ErrorMessage)).value_or("");
   NoteFailedStart(profile.GetContext(), GetOutcomePlace(profile.GetDatabaseDirectory(), started.action), started, task,
                   reason);
   return task;
+}
+
+}  // namespace
+
+long StartDatabaseTask(Profile& profile, const BackgroundTask& started) {
+  const long task = TryDatabaseTask(profile, started);
+  if (task != inTheWay) return task;
+  SetNodeInt(profile.GetContext().processState.volatileNode, "status", 400);
+  throw Error("$lang_messages.ERROR_CANT_UPDATE_DATABASE_WRITING", {profile.GetName()});
 }
 
 std::string FetchNews(Profile& merged) {
@@ -87,11 +97,11 @@ std::string FetchNews(Profile& merged) {
   if (isOld(FindLastUpdate(merged))) {
     const FileLock lock = LockStart(merged, "news_lock");
     if (isOld(FindLastUpdate(merged))) {  // nobody was faster
-      StartDatabaseTask(merged, {.action = "update_database",
-                                 .profile = std::string(merged.GetName()),
-                                 .originator = readerOfDatabase,
-                                 .independent = true,
-                                 .isSilent = true});
+      TryDatabaseTask(merged, {.action = "update_database",
+                               .profile = std::string(merged.GetName()),
+                               .originator = readerOfDatabase,
+                               .independent = true,
+                               .isSilent = true});
     }
   }
   for (;;) {

@@ -5,7 +5,8 @@
 class Profile;
 
 // Starts an action that writes the database of a profile, in a process that goes on by itself, and returns its id when
-// it has begun. While another one writes the database, it returns the id of that one.
+// it has begun. For an update during another one, or during a build, it is the id of that one. Anything else raises
+// while the database is being written.
 long StartDatabaseTask(Profile& profile, const BackgroundTask& task);
 
 // Before the database of a merged profile is read: fetches new entries of its subprofiles, unless that was tried within

@@ -10,28 +10,38 @@
 #include "config/node_access.h"
 
 static sstring ToText(const sockaddr* address) {
-  char text[INET_ADDRSTRLEN];
+  char text[INET6_ADDRSTRLEN];
   const auto* v4 = reinterpret_cast<const sockaddr_in*>(address);
-  return inet_ntop(AF_INET, &v4->sin_addr, text, sizeof text);
+  const auto* v6 = reinterpret_cast<const sockaddr_in6*>(address);
+  const bool isV4 = address->sa_family == AF_INET;
+  return inet_ntop(address->sa_family, isV4 ? static_cast<const void*>(&v4->sin_addr) : &v6->sin6_addr, text,
+                   sizeof text);
 }
 
 // Empty when no interface but the machine's own loop has an address.
-static sstring GetInterfaceIPAddress() {
+static sstring GetInterfaceIPAddress(int family) {
   ifaddrs* interfaces = nullptr;
   if (getifaddrs(&interfaces) != 0) return "";
   sstring address;
-  for (const ifaddrs* i = interfaces; i && address.empty(); i = i->ifa_next) {
-    bool usable = i->ifa_addr && i->ifa_addr->sa_family == AF_INET && !(i->ifa_flags & IFF_LOOPBACK);
-    if (usable) address = ToText(i->ifa_addr);
+  for (const ifaddrs* i = interfaces; i; i = i->ifa_next) {
+    bool usable = i->ifa_addr && i->ifa_addr->sa_family == family && !(i->ifa_flags & IFF_LOOPBACK);
+    // An address such as fe80::1 is for neighbours alone.
+    if (usable && (address.empty() || address.starts_with("fe80:"))) address = ToText(i->ifa_addr);
   }
   freeifaddrs(interfaces);
   return address;
 }
 
 sstring GetLocalIPAddress() {
-  sstring address = GetInterfaceIPAddress();
-  if (address.empty()) address = ResolveHostToIPAddress(GetLocalHostName());
+  for (const int family : {AF_INET, AF_INET6}) {
+    if (sstring address = GetInterfaceIPAddress(family); !address.empty()) return address;
+  }
+  const sstring address = ResolveHostToIPAddress(GetLocalHostName());
   return IsNumericIPAddress(address) ? address : "127.0.0.1";
+}
+
+bool HasIPv4Address() {
+  return !GetInterfaceIPAddress(AF_INET).empty();
 }
 
 sstring GetLocalHostName() {

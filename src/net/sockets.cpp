@@ -322,6 +322,8 @@ int ListenDescriptor(const std::string& host, uint16_t port, std::string& reason
   const int descriptor = socket(wanted.ai_family, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0);
   const int reuse = 1;
   setsockopt(descriptor, SOL_SOCKET, SO_REUSEADDR, &reuse, sizeof reuse);
+  const int onlyIPv6 = 0;  // "::" serves both, whatever the system is set to
+  setsockopt(descriptor, IPPROTO_IPV6, IPV6_V6ONLY, &onlyIPv6, sizeof onlyIPv6);
   const bool listens =
       bind(descriptor, address->ai_addr, address->ai_addrlen) == 0 && listen(descriptor, SOMAXCONN) == 0;
   const int error = errno;

@@ -278,7 +278,8 @@ std::shared_ptr<const std::vector<bool>> FindSessionRows(SQLDatabase& database, 
   const int pageField = fields.fields.Numbers().sessionPage;
   ItemSet pages(0);
   if (condition.kind == FilterCondition::Kind::SessionContains && pageField != -1) {
-    FilterCondition matching{.kind = FilterCondition::Kind::Matches, .field = pageField, .text = condition.text};
+    FilterCondition matching{
+        .kind = FilterCondition::Kind::Matches, .field = pageField, .text = condition.text, .names = condition.names};
     matching = ResolveFilter(matching, fields, nullptr);
     if (matching.items) pages = *matching.items;
   }

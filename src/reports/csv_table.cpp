@@ -63,11 +63,11 @@ class CsvText {
     text.append(digits, end);
   }
   void AddAverage(double number) { AddNumber(std::round(number * 100) / 100); }
-  // Without the last digits of a sum, in which decimals such as 0.1 leave a trace. Most are whole.
+  // Without the last digits of a sum, in which decimals such as 0.1 leave a trace; but with its cents. Most are whole.
   void AddSum(double number) {
     if (std::trunc(number) == number && std::abs(number) < 1e15) return AddNumber(static_cast<int64_t>(number));
-    char digits[40];
-    snprintf(digits, sizeof digits, "%.15g", number);
+    char digits[400];
+    snprintf(digits, sizeof digits, std::abs(number) < 1e10 ? "%.12g" : "%.2f", number);
     AddNumber(strtod(digits, nullptr));
   }
   void EndLine() {
@@ -94,7 +94,14 @@ std::string GetLabel(ReportFields& fields, const ReportColumn& column, uint32_t 
                                            : fields.GetLabels(column.field).GetLabel(item);
 }
 
+// How many of the units that a duration is counted in make a second.
+double GetUnitsPerSecond(const ReportColumn& column) {
+  return column.displayType == "duration_milliseconds" ? 1e3 : column.displayType == "duration_microseconds" ? 1e6 : 1;
+}
+
 void AddReal(CsvText& csv, const ReportColumn& column, double number) {
+  const double units = csv.format.isForSpreadsheets ? GetUnitsPerSecond(column) : 1;
+  if (units > 1) return csv.AddSum(std::round(number * 100) / 100 / units);
   const bool isRounded = csv.format.isForSpreadsheets && column.sessionNumber != SessionNumber::None;
   if (isRounded && column.displayType == "duration_compact") return csv.AddNumber(static_cast<int64_t>(number));
   if (isRounded || column.denominator != -1) return csv.AddAverage(number);
@@ -112,6 +119,7 @@ void AddCell(CsvText& csv, ReportFields& fields, const ReportColumn& column, con
     case ReportCell::Float:
       return AddReal(csv, column, cell.real);
     case ReportCell::Int:
+      if (csv.format.isForSpreadsheets && GetUnitsPerSecond(column) > 1) return AddReal(csv, column, cell.AsFloat());
       return csv.AddNumber(cell.integer);
     case ReportCell::Nothing:
       return csv.AddText("");

@@ -11,7 +11,8 @@ class RunContext;
 
 struct CsvFormat {
   // Spreadsheets run a text that begins like a formula: an apostrophe in front of it keeps it a text. They know dates
-  // as 2024-03-05, and letters by a mark at the beginning of the file. Averages of sessions are rounded as on pages.
+  // as 2024-03-05, and letters by a mark at the beginning of the file. Averages of sessions are rounded as on pages,
+  // and all durations are in seconds.
   bool isForSpreadsheets = false;
 };
 

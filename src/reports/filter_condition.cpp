@@ -60,6 +60,11 @@ TimeRange GetTimeOfItem(const std::string& dateItem) {
   return {first, first + GetDateBucketSeconds(dateItem) - 1};
 }
 
+// From one to the other, whichever was named first.
+TimeRange GetTimeBetween(const TimeRange& a, const TimeRange& b) {
+  return b.last < a.first ? TimeRange{b.first, a.last} : TimeRange{a.first, b.last};
+}
+
 [[noreturn]] void RaiseNoDate(std::string_view text) {
   throw PlainError("'" + std::string(text) + "' is no date. Write it like 05/Mar/2024 or 05/Mar/2024 14:30:00");
 }
@@ -86,8 +91,51 @@ int64_t GetTimeByClock(int64_t time) {
   return time + parts.tm_gmtoff;
 }
 
-std::string GetItemOfDay(int64_t day) {
-  return FindDateItem(std::string_view(FormatLogDateTime(day * secondsPerDay)).substr(0, 11));
+std::string GetItemOfMonth(int64_t day) {
+  return FindDateItem(std::string_view(FormatLogDateTime(day * secondsPerDay)).substr(3, 8));
+}
+
+// --- Days
+
+TimeRange GetTimeOfDays(int64_t first, int64_t last) {
+  return {first * secondsPerDay, (last + 1) * secondsPerDay - 1};
+}
+
+// The days of "2026", "2026-05" or "2026-05-31".
+std::optional<TimeRange> FindPeriod(std::string_view text) {
+  constexpr std::string_view year = "2026", month = "2026-05", day = "2026-05-31";
+  if (text.size() != year.size() && text.size() != month.size() && text.size() != day.size()) return {};
+  for (size_t i = 0; i < text.size(); i++) {
+    if (IsDigit(day[i]) ? !IsDigit(text[i]) : text[i] != day[i]) return {};
+  }
+  std::string date(text.substr(0, year.size()));
+  if (text.size() >= month.size()) {
+    const int number = (text[5] - '0') * 10 + text[6] - '0';
+    if (number < 1 || number > 12) return {};
+    date = std::string(GetMonthAbbreviation(number)) + '/' + date;
+  }
+  if (text.size() == day.size()) date = std::string(text.substr(month.size() + 1)) + '/' + date;
+  const std::string item = FindDateItem(date);
+  return item.empty() ? std::nullopt : std::optional(GetTimeOfItem(item));
+}
+
+// `now` is the time by the clock here.
+std::optional<TimeRange> FindDaysAt(std::string_view text, int64_t now) {
+  const int64_t today = now / secondsPerDay;
+  const int64_t firstOfMonth = today - SecondsToParts(now).day + 1;
+  if (text == "today") return GetTimeOfDays(today, today);
+  if (text == "yesterday") return GetTimeOfDays(today - 1, today - 1);
+  if (text == "last7") return GetTimeOfDays(today - 7, today - 1);
+  if (text == "last30") return GetTimeOfDays(today - 30, today - 1);
+  if (text == "month") return GetTimeOfItem(GetItemOfMonth(firstOfMonth));
+  if (text == "lastmonth") return GetTimeOfItem(GetItemOfMonth(firstOfMonth - 1));
+  const size_t divider = text.find('~');
+  const std::optional<TimeRange> first = FindPeriod(text.substr(0, divider));
+  if (!first || divider == text.npos) return first;
+  const std::string_view end = text.substr(divider + 1);
+  std::optional<TimeRange> last = FindPeriod(end);
+  if (!last && end.ends_with("-31")) last = FindPeriod(end.substr(0, end.size() - 3));  // whatever the last day is
+  return last ? std::optional(GetTimeBetween(*first, *last)) : std::nullopt;
 }
 
 // --- The text as a whole
@@ -106,7 +154,7 @@ FilterCondition Combine(Kind kind, std::vector<FilterCondition> parts) {
 //   all        = condition { "and" condition }
 //   condition  = "(" list ")" | ("not" | "!") condition | field comparison | word | short form
 //   comparison = "within" text { "or" text } | ("matches" | "matches_regexp") text | ("<" | "<=" | ">" | ">=") value
-//   word       = true | false | allroots | nofilters | incremental | yesterday | lastmonth | session contains text |
+//   word       = true | false | allroots | nofilters | incremental | days, see FindDays | session contains text |
 //                session start value
 //   short form = recentdays:N | daterange:DATE-DATE | singlefilter:FIELD:ITEM | singlelimit:FIELD:ITEM |
 //                multifilter:FIELD:ITEM;ITEM | matches:FIELD:PATTERN | regexp:FIELD:EXPRESSION
@@ -121,6 +169,12 @@ class FilterReader {
     FilterCondition condition = ReadList();
     if (!cursor.AtEnd()) Raise();
     return condition;
+  }
+
+  // The text names days, and nothing else.
+  FilterCondition ReadDays() const {
+    if (const std::optional<TimeRange> days = FindDaysAt(cursor.text, now)) return MakeDuring(*days);
+    throw Error("$lang_messages.ERROR_UNKNOWN_PERIOD", {cursor.text});
   }
 
  private:
@@ -165,13 +219,14 @@ class FilterReader {
       return condition;
     }
     const size_t start = cursor.position;
+    if (const std::optional<TimeRange> days = TakeDays()) return MakeDuring(*days);
     const std::string_view word = ReadName();
     if (cursor.Take(":")) return ReadShortForm(word, start);
     if (word == "true" || word == "allroots" || word == "nofilters" || word == "incremental") return {};
     if (word == "false") return {.kind = Kind::Nothing};
-    if (word == "yesterday") return MakeWithin(GetDateField(), GetItemOfDay(now / secondsPerDay - 1));
-    if (word == "lastmonth") return ReadLastMonth();
-    if (word == "session" && TakeWord("contains")) return {.kind = Kind::SessionContains, .text = ReadText()};
+    if (word == "session" && TakeWord("contains")) {
+      return {.kind = Kind::SessionContains, .text = ReadText(), .names = names};
+    }
     if (word == "session" && TakeWord("start")) return {.kind = Kind::SessionStart, .time = ReadTime()};
     if (!word.empty() && fields.FindField(word) < 0) RaiseUnknown(word);
     cursor.position = start;
@@ -180,9 +235,13 @@ class FilterReader {
     Raise();
   }
 
-  FilterCondition ReadLastMonth() const {
-    const int64_t lastDay = now / secondsPerDay - SecondsToParts(now).day;
-    return MakeWithin(GetDateField(), FindDateItem(GetItemOfDay(lastDay).substr(3, 8)));
+  std::optional<TimeRange> TakeDays() {
+    const size_t start = cursor.position;
+    const std::string_view text = TakeWhile([](char c) { return IsNameCharacter(c) || c == '-' || c == '~'; });
+    std::optional<TimeRange> days = FindDaysAt(text, now);
+    if (!days && !text.empty() && IsDigit(text[0])) throw Error("$lang_messages.ERROR_UNKNOWN_PERIOD", {text});
+    if (!days) cursor.position = start;
+    return days;
   }
 
   // --- Comparisons
@@ -299,15 +358,14 @@ class FilterReader {
     std::from_chars(digits.data(), digits.data() + digits.size(), days);
     if (days < 1) throw Error("$lang_messages.ERROR_RECENTDAYS_INVALID");
     const int64_t today = now / secondsPerDay;
-    const int64_t first = std::max<int64_t>(today - days + 1, 0);
-    return MakeDuring({first * secondsPerDay, (today + 1) * secondsPerDay - 1});
+    return MakeDuring(GetTimeOfDays(std::max<int64_t>(today - days + 1, 0), today));
   }
 
   FilterCondition ReadDateRange(size_t start) {
     const std::string_view first = ReadDate();
     if (!Take("-")) RaiseMalformed(start);
     SkipBlanks();
-    return MakeDuring({ReadPeriod(first).first, ReadPeriod(ReadDate()).last});
+    return MakeDuring(GetTimeBetween(ReadPeriod(first), ReadPeriod(ReadDate())));
   }
 
   // A time follows its date behind one blank.
@@ -335,13 +393,10 @@ class FilterReader {
     return ReplaceAll(ReplaceAll(value, "_-COMMA-_", ","), "_-SEMI-_", ";");
   }
 
-  int GetDateField() const {
-    if (const int field = fields.Numbers().dateTime; field >= 0) return field;
-    throw PlainError("This database has no dates to filter by");
-  }
-
   FilterCondition MakeDuring(TimeRange time) const {
-    return {.kind = Kind::During, .field = GetDateField(), .time = time};
+    const int field = fields.Numbers().dateTime;
+    if (field < 0) throw PlainError("This database has no dates to filter by");
+    return {.kind = Kind::During, .field = field, .time = time};
   }
 
   // --- Values
@@ -360,8 +415,17 @@ class FilterReader {
 
   TimeRange ReadTime() {
     if (AtQuote()) return ReadPeriod(ReadText());
+    const size_t start = cursor.position;
+    const double value = ReadValue();
+    const std::string_view typed = cursor.text.substr(start, cursor.position - start);
+    // 2026, 20260531, 2026-05-31 and 31/5/2026 would be seconds of the year 1970, which no log is about.
+    constexpr double firstYear = 1000, firstTime = 1e8;
+    const bool isDate = value < firstTime && (value >= firstYear || value != std::trunc(value));
+    if (isDate && typed.find("now") == typed.npos) {
+      throw PlainError("Dates stand in quotes: '2026' or '05/Mar/2026', not " + std::string(typed));
+    }
     constexpr double farFromNow = 1e15;
-    const auto time = static_cast<int64_t>(std::clamp(ReadValue(), -farFromNow, farFromNow));
+    const auto time = static_cast<int64_t>(std::clamp(value, -farFromNow, farFromNow));
     return {time, time};
   }
 
@@ -493,13 +557,16 @@ std::optional<TimeRange> FindTimeOfDay(std::string_view text) {
   auto find = [](std::string_view part) { return FindDateItem(TrimTrailingWhitespace(TrimLeadingWhitespace(part))); };
   const std::string first = find(std::string_view(typed).substr(0, dash));
   if (first.empty()) return {};
-  TimeRange time = GetTimeOfItem(first);
+  const TimeRange time = GetTimeOfItem(first);
   constexpr int secondsPerHour = 3600;
   if (dash == typed.npos) return time.last - time.first < secondsPerHour ? std::optional(time) : std::nullopt;
   const std::string last = find(std::string_view(typed).substr(dash + 1));
   if (last.empty()) return {};
-  time.Include(GetTimeOfItem(last));
-  return time;
+  return GetTimeBetween(time, GetTimeOfItem(last));
+}
+
+std::optional<TimeRange> FindDays(std::string_view text, int64_t now) {
+  return FindDaysAt(text, GetTimeByClock(now));
 }
 
 FilterCondition ParseStatisticsFilter(Profile& profile, std::string_view text, int64_t now, ItemNames names) {
@@ -508,6 +575,9 @@ FilterCondition ParseStatisticsFilter(Profile& profile, std::string_view text, i
 
 FilterCondition MakeFilter(Profile& profile, const ReportView& view, const std::vector<std::string>& otherFilters) {
   std::vector<FilterCondition> conditions = {ParseStatisticsFilter(profile, view.filters, view.now, view.names)};
+  if (!view.days.empty()) {
+    conditions.push_back(FilterReader(profile.GetDatabaseFields(), view.days, view.now, view.names).ReadDays());
+  }
   for (const std::string& text : otherFilters) conditions.push_back(ParseStatisticsFilter(profile, text, view.now));
   for (auto& [name, item] : view.inside) {
     int field = profile.GetDatabaseFields().FindField(name);

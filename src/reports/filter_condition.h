@@ -61,6 +61,12 @@ struct FilterCondition {
 // of the field with date and time stands for. Nothing for any other text.
 std::optional<TimeRange> FindTimeOfDay(std::string_view text);
 
+// The days that a text names, by the clock here at the time `now`; nothing when it names none:
+//   today yesterday month lastmonth         as they say
+//   last7 last30                            whole days, up to yesterday
+//   2026 2026-05 2026-05-31 2026-05~2026-07
+std::optional<TimeRange> FindDays(std::string_view text, int64_t now);
+
 // Reads a filter, such as (page within "/docs/") and not (host matches "*.org"), or
 // recentdays:7,singlefilter:page:/docs/. An empty text is no restriction. Raises when any of it makes no sense. `now`
 // is the time for "yesterday" and now().

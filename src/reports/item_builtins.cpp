@@ -61,6 +61,22 @@ Value Try(RunContext& ctx, const auto& work) {
   }
 }
 
+// The days that a text names, as numbers: volatile.days.first and volatile.days.end. It comes from an address, mostly.
+Value FindDaysBuiltin(Call& call) {
+  RunContext& ctx = call.ctx;
+  const std::optional<TimeRange> days = FindDays(call.Text(0), GetCurrentView(ctx).now);
+  if (!days) {
+    SetNodeInt(ctx.processState.volatileNode, "status", 400);
+    throw Error("$lang_messages.ERROR_UNKNOWN_PERIOD", {call.Text(0)});
+  }
+  // Calendars begin with 1970, as no log has older days.
+  const auto getDay = [](int64_t time) { return static_cast<int>(std::max<int64_t>(time, 0) / 86'400); };
+  ConfigNode* result = call.NodeToFill(1);
+  SetNodeInt(result, "first", getDay(days->first));
+  SetNodeInt(result, "end", getDay(days->last));
+  return {};
+}
+
 // Whether the text can be a filter of the current profile.
 Value CheckReportFilter(Call& call) {
   return Try(call.ctx,
@@ -215,6 +231,7 @@ const BuiltinFamily itemBuiltins{
     {"display_field_value", DisplayFieldValue},
     {"display_statistics_filters", DisplayStatisticsFilters},
     {"check_report_filter", CheckReportFilter},
+    {"find_days", FindDaysBuiltin},
     {"check_report", CheckReportBuiltin},
     {"has_item", HasItem},
     {"find_item", ReadTables<FindItem>},

@@ -41,7 +41,8 @@ ItemLabels::ItemLabels(const DatabaseFieldDef& field, const LogFieldDef& logFiel
       displayType(ReadDisplayType(field, logField)),
       isPage(logField.GetType() == LogFieldType::Page || logField.GetType() == LogFieldType::Url ||
              displayType == "page"),
-      isResponse(logField.GetType() == LogFieldType::Response),
+      isResponse(logField.GetType() == LogFieldType::Response ||
+                 std::string_view(logField.GetName()) == "server_response"),
       hasPaths(logField.IsLeftToRight() && logField.GetType() != LogFieldType::DateTime),
       hiddenDividers(logField.GetType() == LogFieldType::Hierarchical && logField.IsLeftToRight()
                          ? logField.GetHierarchyDividers()

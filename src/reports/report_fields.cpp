@@ -48,24 +48,17 @@ uint32_t ReportFields::FindTypedItem(int field, std::string_view text) {
   }
 
   const ItemLabels& fieldLabels = GetLabels(field);
-  std::string buffer;
+  const uint32_t secondEmptyItem = FindSecondEmptyItem(field);
+  const auto isTyped = [&](std::string_view name) { return EqualsIgnoreCase(name, text); };
+  const auto isSimilar = [&](std::string_view name) {
+    return EqualsIgnoreCase(WithoutOuter(dividers, name), WithoutOuter(dividers, text));
+  };
   uint32_t similar = 0;
   for (uint32_t item = FieldItems::root + 1; item <= fieldItems.GetHighest(); item++) {
-    std::string stored = fieldItems.GetText(item);
-    const std::string_view name = fieldLabels.GetSearchText(stored, buffer);
-    if (EqualsIgnoreCase(name, text)) return item;
-    if (text.ends_with(')')) {
-      const std::string label = fieldLabels.GetShownLabel(stored);
-      const std::string beside = label + " " + fieldLabels.GetRemarkBesideLevel();
-      if (EqualsIgnoreCase(label, text) || (EqualsIgnoreCase(beside, text) && !fieldItems.HasSubitems(item)))
-        return item;
-    }
-    const std::string shown = ItemLabels::MayBeShownOtherwise(name) ? fieldLabels.GetShownSingleLabel(stored) : "";
-    if (!shown.empty() && EqualsIgnoreCase(shown, text)) return item;
-    auto isSimilar = [&](std::string_view other) {
-      return EqualsIgnoreCase(WithoutOuter(dividers, other), WithoutOuter(dividers, text));
-    };
-    if (similar == 0 && (isSimilar(name) || (!shown.empty() && isSimilar(shown)))) similar = item;
+    if (item == secondEmptyItem) continue;  // "(empty)" stands for both
+    const std::string stored = fieldItems.GetText(item);
+    if (fieldLabels.HasName(stored, fieldItems.HasSubitems(item), text.ends_with(')'), isTyped)) return item;
+    if (similar == 0 && fieldLabels.HasName(stored, true, false, isSimilar)) similar = item;
   }
   return similar;
 }

@@ -8,7 +8,7 @@
 
 ReportView GetCurrentView(RunContext& ctx) {
   ProcessState& state = ctx.processState;
-  ReportView view{.now = time(nullptr)};
+  ReportView view{.days = std::string(OptionText(state.volatileNode, "dates")), .now = time(nullptr)};
   const std::string_view typed = OptionText(state.commandLine, "filters");
   view.filters = OptionText(state.volatileNode, "filters", typed);  // a page has settled the names in them
   if (view.filters == typed) {

@@ -15,11 +15,13 @@ enum class ItemNames : uint8_t {
 
 // What somebody wants to see of the log, in all reports.
 struct ReportView {
-  std::string filters;                        // see ParseStatisticsFilter
+  std::string days;                           // see FindDays; "" for all
+  std::string filters;                        // see ParseStatisticsFilter; both hold
   ItemNames names = ItemNames::Stored;        // in these filters
   std::map<std::string, std::string> inside;  // by field: the item of which only what is below it is shown
   int64_t now = 0;                            // for filters such as "yesterday"
 };
 
-// For actions and built-ins: the filters of the page, or else of the command line, and "volatile.breakdown".
+// For actions and built-ins: the filters of the page, or else of the command line, "volatile.dates" and
+// "volatile.breakdown".
 ReportView GetCurrentView(RunContext& ctx);

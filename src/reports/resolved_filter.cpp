@@ -29,18 +29,17 @@ std::string_view CutBlanks(std::string_view date) {
   return date.substr(0, date.find_last_not_of(" :") + 1);
 }
 
-// The stored items whose search text passes.
+// The stored items that have a name which passes; see ItemLabels::HasName.
 template <class Passes>
-FilterCondition FindItems(ReportFields& fields, int field, Passes passes) {
+FilterCondition FindItems(ReportFields& fields, int field, bool hasRemark, Passes passes) {
   const FieldItems& items = fields.GetItems(field);
   const ItemLabels& labels = fields.GetLabels(field);
   const bool isDate = field == fields.fields.Numbers().dateTime;
   ItemSet found(items.GetHighest());
-  std::string buffer;
   for (uint32_t item = FieldItems::root + 1; item <= items.GetHighest(); item++) {
     if (items.HasSubitems(item)) continue;
     const std::string text = items.GetText(item);
-    if (passes(isDate ? CutBlanks(text) : labels.GetSearchText(text, buffer))) found.Add(item);
+    if (isDate ? passes(CutBlanks(text)) : labels.HasName(text, false, hasRemark, passes)) found.Add(item);
   }
   return HasItem(field, std::move(found));
 }
@@ -69,7 +68,8 @@ FilterCondition ResolvePattern(const FilterCondition& condition, ReportFields& f
   bool isWildcard = condition.kind == Kind::Matches;
   Regexp expression = CompileRegexp(isWildcard ? WildcardToRegexp(condition.text, true) : condition.text,
                                     !fields.fields.GetField(condition.field).IsCaseSensitive());
-  return FindItems(fields, condition.field, [&](std::string_view text) {
+  const bool hasRemark = Contains(condition.text, isWildcard ? "(" : "\\(");
+  return FindItems(fields, condition.field, hasRemark, [&](std::string_view text) {
     return isWildcard ? expression.MatchesWhole(text) : expression.Matches(text);
   });
 }

@@ -9,9 +9,11 @@ namespace {
 
 constexpr std::string_view pageDivider = "~1";
 constexpr std::string_view allPages = "*";
+constexpr std::string_view pageWithThatName = "~2";
 constexpr size_t nextPagesShown = 5;
 
 std::string EscapePage(std::string_view page) {
+  if (page == allPages) return std::string(pageWithThatName);
   std::string text;
   for (char c : page) {
     text += c;
@@ -21,6 +23,7 @@ std::string EscapePage(std::string_view page) {
 }
 
 std::string UnescapePage(std::string_view text) {
+  if (text == pageWithThatName) return std::string(allPages);
   std::string page;
   for (size_t i = 0; i < text.size(); i++) {
     page += text[i];

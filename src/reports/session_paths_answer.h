@@ -17,7 +17,7 @@
 //   is_open = "true"
 //
 // The element names what is open: open = { 0 = "/~1/docs/" }. In such a path "~1" stands between the pages, "~0" for
-// "~", and "*" as the last page for all next pages in place of the first ones.
+// "~", "~2" for a page that is called "*", and "*" as the last page for all next pages in place of the first ones.
 class SessionPathsAnswer final : public SessionAnswer {
  public:
   SessionPathsAnswer(SQLDatabase& database, ReportFields& fields, const ReportElement& element,

@@ -11,16 +11,14 @@ static std::string Cut(std::string_view text) {
   return std::string(text.substr(0, 2'000));
 }
 
-// A text between quotes that cannot end them, nor the line, nor command the terminal of whoever looks at the log.
+// A text between quotes that cannot end them, nor the line.
 static std::string Quote(std::string_view text) {
   std::string quoted = "\"";
-  char last = 0;
   for (const char c : text.empty() ? "-" : text) {
     if (c == '"' || c == '\\') quoted += '\\';
-    if (!IsControl(static_cast<unsigned char>(last), static_cast<unsigned char>(c))) quoted += c;
-    last = c;
+    quoted += c;
   }
-  return quoted + '"';
+  return TerminalText(TerminalText::WithinLine).Show(quoted + '"');
 }
 
 void WriteAccessLogLine(const PageRequest& request, const PageAnswer& answer) {

@@ -26,7 +26,7 @@ void SetCookie(RunContext& ctx, const std::string& name, const std::string& valu
   const std::string text = name + value + domain;
   if (Contains(text, ';') || HasControlCharacter(text)) throw Error("$lang_messages.ERROR_INVALID_COOKIE", {name});
   WebState& web = ctx.State<WebState>();
-  std::string header = "Set-Cookie: " + name + "=" + value + "; Path=/; HttpOnly; SameSite=Lax";
+  std::string header = "Set-Cookie: " + name + "=" + value + "; HttpOnly; SameSite=Lax";
   if (lifetime != 0) header += "; Max-Age=" + std::to_string(std::max<int64_t>(lifetime, 0));
   if (!domain.empty()) header += "; Domain=" + domain;
   if (web.request && web.request->isSecure) header += "; Secure";

@@ -12,7 +12,8 @@ std::string_view GetCookie(const HttpRequest& request, std::string_view name);
 
 // Adds a cookie to the answer of the run. It lives so many seconds; with 0 until the browser closes, and with less it
 // is deleted at once. It belongs to the host of the address that the browser knows, unless "server.cookie_domain" names
-// a domain: what a proxy calls this server means nothing to the browser.
+// a domain: what a proxy calls this server means nothing to the browser. Nor does the path: the cookie is for the
+// folder of the address, and other folders behind the proxy may belong to other servers.
 void SetCookie(RunContext& ctx, const std::string& name, const std::string& value, int64_t lifetime = 0);
 
 // The cookie that holds the id of a login session. Servers on other ports of the machine have others.

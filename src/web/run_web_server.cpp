@@ -38,6 +38,14 @@ uint16_t ChoosePort(RunContext& ctx) {
   return static_cast<uint16_t>(port);
 }
 
+// An empty option stands for all addresses: those of IPv4. Where none has come yet, or ever will, "::" takes both
+// kinds.
+std::string ChooseHost(RunContext& ctx) {
+  const std::string host = GetOption(ctx, "server.server_hostname", "");
+  const bool knowsIPv6 = FileExists("/proc/net/if_inet6");
+  return host.empty() && knowsIPv6 && !HasIPv4Address() ? "::" : host;
+}
+
 // The server that has just been stopped may still hold the port: three attempts, a second apart.
 int OpenListeningSocket(const std::string& host, uint16_t port) {
   std::string reason;
@@ -73,7 +81,8 @@ ServerOptions ReadServerOptions(RunContext& ctx, int port) {
 // Tells the user, and other processes of the installation, where the server is. Returns its address.
 std::string PublishAddress(RunContext& ctx, const std::string& host, uint16_t port, bool isHttps) {
   const bool isEveryAddress = host.empty() || host == "::" || host == "0.0.0.0";
-  const std::string shownHost = isEveryAddress ? GetLocalIPAddress() : Contains(host, ':') ? "[" + host + "]" : host;
+  const std::string ownHost = isEveryAddress ? GetLocalIPAddress() : host;
+  const std::string shownHost = Contains(ownHost, ':') ? "[" + ownHost + "]" : ownHost;
   const std::string url = (isHttps ? "https://" : "http://") + shownHost + ":" + std::to_string(port) + "/";
   SetScriptGlobal(ctx, "SERVING_URL", url);
   PrintServerMessage(ctx, "$lang_messages.SERVING_MESSAGE");
@@ -105,7 +114,7 @@ uint64_t GetLongestForm(RunContext& ctx) {
 void RunWebServer(RunContext& ctx) {
   prctl(PR_SET_PDEATHSIG, SIGTERM);
   WriteTaskLogLine("START_SERVER");
-  const std::string host = GetOption(ctx, "server.server_hostname", "");
+  const std::string host = ChooseHost(ctx);
   const std::unique_ptr<ServerCertificate> certificate =
       GetOptionBool(ctx, "server.https", false) ? std::make_unique<ServerCertificate>() : nullptr;
   const int listener = OpenListeningSocket(host, ChoosePort(ctx));

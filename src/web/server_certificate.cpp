@@ -1,11 +1,14 @@
 #include "web/server_certificate.h"
 
 #include <openssl/err.h>
+#include <unistd.h>
 
+#include <cerrno>
 #include <utility>
 
 #include "base/errors.h"
 #include "base/files.h"
+#include "base/system_facts.h"
 #include "config/installation.h"
 #include "tasks/error_report.h"
 
@@ -20,8 +23,16 @@ std::string GetKeyPath() {
   return GetLogAnalysisInfoDirectory() + "server.key";
 }
 
+// Raises what openssl would not say. The files may be links to those of another program, in folders that are closed.
+void RequireReadable(const std::string& path) {
+  if (access(path.c_str(), R_OK) == 0 || errno != EACCES) return;
+  throw PlainError("HTTPS needs '" + path + "', which the user '" + GetCurrentUserName() +
+                   "' may not read. Let him: \"The web server\" in Help tells how.");
+}
+
 TlsContext MakeContext() {
   const std::string certificate = GetCertificatePath(), key = GetKeyPath();
+  for (const std::string& path : {certificate, key}) RequireReadable(path);
   TlsContext tls(SSL_CTX_new(TLS_server_method()), SSL_CTX_free);
   if (!tls) throw PlainError("Error creating SSL context");
   SSL_CTX_set_min_proto_version(tls.get(), TLS1_2_VERSION);

@@ -131,23 +131,6 @@ HttpAnswer StaticFiles::Answer(const HttpRequest& request) {
 
 // --- The tag log
 
-// Control characters stay as they were encoded: line ends would begin another line, and others command the terminal of
-// whoever looks at the log.
-static std::string DecodeTag(std::string_view text) {
-  std::string decoded;
-  unsigned char last = 0;
-  for (const unsigned char c : UnescapeQuotes(text)) {
-    if (IsControl(last, c)) {
-      char digits[4];
-      decoded.append(digits, snprintf(digits, sizeof digits, "%%%02X", c));
-    } else {
-      decoded += static_cast<char>(c);
-    }
-    last = c;
-  }
-  return decoded;
-}
-
 void TagLog::Add(std::string_view target, std::string_view clientAddress) {
   if (!std::exchange(hasBegun, true)) {
     AppendLogLine(path, "| KVTS | Version: Korvane " + GetVersionString() + "\n", largest);
@@ -163,7 +146,8 @@ void TagLog::Add(std::string_view target, std::string_view clientAddress) {
   strftime(when, sizeof when, "|date=%Y-%m-%d|time=%H:%M:%S", &local);
   const std::string address(clientAddress);
   const std::string line = std::string("| KVTS: ") + when + "|client_ip_from_server=" + address + "|" +
-                           DecodeTag(target.substr(prefix.size())) + "\n";
+                           TerminalText(TerminalText::WithinLine).Show(UnescapeQuotes(target.substr(prefix.size()))) +
+                           "\n";
   uint64_t before = 0;
   if (ofThisHour.Change(GetNetwork(address), before, line.size())) AppendLogLine(path, line, largest);
 }

@@ -25,6 +25,7 @@ TEST(TerminalText, HoldsNoCommands) {
     for (const char byte : c.text) shown += text.Show({&byte, 1});
     EXPECT_EQ(shown, c.shown);
   }
+  EXPECT_EQ(TerminalText(TerminalText::WithinLine).Show("caf\u00e9\r\n\t\x9b"), "caf\u00e9\\x0d\\x0a\\x09\\x9b");
 }
 
 TEST(PlainLine, IsShortAndHasNoHalfCharacters) {

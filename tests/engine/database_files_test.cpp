@@ -18,7 +18,7 @@ TEST(DatabaseFiles, KeepTheItemsOfEachFieldOnce) {
   EXPECT_EQ(&files.GetItems(files.FindField("ssession_page")), &pages);
   files.SaveItems();
 
-  EXPECT_TRUE(std::filesystem::exists(directory + "items/page/pool"));
+  EXPECT_TRUE(std::filesystem::exists(directory + "items/page/texts"));
   DatabaseFiles others(settings, DatabaseFiles::ReadOnly);
   EXPECT_STREQ(others.GetItems(others.FindField("page")).GetItemFromNum(2), "/a");
   EXPECT_EQ(others.GetItems(others.FindField("host")).GetNumFromItem("10.0.2.1", true), 0u);

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include <filesystem>
+#include <fstream>
 
 #include "base/errors.h"
 #include "support/error_of.h"
@@ -11,6 +12,8 @@
 #include "support/scratch_directory.h"
 
 using testing::HasSubstr;
+
+using namespace std::string_literals;
 
 namespace {
 
@@ -24,9 +27,9 @@ struct ItemNumsTest : testing::Test {
     memcpy(words.data(), bytes.data(), words.size() * 4);
     return words;
   }
-  std::string PoolText() {
-    uint32_t used = Words("pool")[0];
-    return scratch.Read("items/page/pool").substr(4, used - 4);
+  std::string Texts() {
+    const uint32_t used = Words("texts")[0];
+    return scratch.Read("items/page/texts").substr(8, (used - 1) * 8);
   }
 };
 
@@ -37,12 +40,49 @@ TEST_F(ItemNumsTest, WritesItsFilesAsTheyAreDescribed) {
   ItemNums items(directory, {}, writable);
   EXPECT_EQ(items.GetNumItems(), 1u);
   EXPECT_EQ(items.GetNumFromItem("", false), 1u);
-  for (const char* method : {"GET", "POST", "HEAD", "200", "404"}) items.GetNumFromItem(method, true);
+  for (const char* method : {"GET", "POST", "longer than 8", "404"}) items.GetNumFromItem(method, true);
   items.Save();
 
-  EXPECT_EQ(Words("header"), (std::vector<uint32_t>{12, 6, 0}));
-  EXPECT_EQ(PoolText(), std::string("\0GET\0POST\0HEAD\000200\000404\0", 23));
-  EXPECT_EQ(Words("offsets_by_num")[3], 9u);
+  EXPECT_EQ(Words("header"), (std::vector<uint32_t>{12, 5, 0}));
+  EXPECT_EQ(Texts(), "\0\0\0\0\0\0\0\0GET\0\0\0\0\0POST\0\0\0\0longer than 8\0\0\000404\0\0\0\0\0"s);
+  EXPECT_EQ(Words("offsets_by_num")[5], 6u);
+}
+
+TEST_F(ItemNumsTest, GoesOnWithFilesOfFormerVersions) {
+  const auto words = [](const std::vector<uint32_t>& values) {
+    return std::string(reinterpret_cast<const char*>(values.data()), values.size() * sizeof(uint32_t));
+  };
+  std::vector<uint32_t> offsets(1000);
+  for (uint32_t n : {1, 2, 3}) offsets[n] = std::vector{0, 4, 5, 9}[n];
+  scratch.Write("items/page/pool", words({14}) + "\0GET\0POST\0"s + std::string(100, '\0'));
+  scratch.Write("items/page/offsets_by_num", words(offsets));
+  scratch.Write("items/page/header", words({12, 3, 0}));
+  EXPECT_STREQ(ItemNums(directory, {}, readOnly).GetItemFromNum(3), "POST");
+  {
+    ItemNums items(directory, {}, writable);
+    EXPECT_EQ(items.GetNumFromItem("GET", true), 2u);
+    EXPECT_EQ(items.GetNumFromItem("HEAD", true), 4u);
+    items.Save();
+  }
+  EXPECT_STREQ(ItemNums(directory, {}, readOnly).GetItemFromNum(4), "HEAD");
+  EXPECT_EQ(scratch.Read("items/page/pool").substr(0, 20), words({19}) + "\0GET\0POST\0HEAD\0\0"s);
+  EXPECT_FALSE(std::filesystem::exists(directory + "/texts"));
+}
+
+TEST_F(ItemNumsTest, HasRoomForManyTexts) {
+  const std::string path = directory + "/texts";
+  const auto addBehind = [&](uint32_t usedPlaces, const std::string& text) {
+    std::fstream(path, std::ios::in | std::ios::out).write(reinterpret_cast<const char*>(&usedPlaces), 4);
+    std::filesystem::resize_file(path, (uint64_t{usedPlaces} + 100) * 8);  // takes no room on the disk
+    return ItemNums(directory, {}, writable).GetNumFromItem(text, true);
+  };
+  ItemNums(directory, {}, writable).GetNumFromItem("first", true);
+  EXPECT_EQ(addBehind(0xFFFF'FFF0, "at 32 GB"), 3u);
+  EXPECT_THAT(ErrorOf([&] { addBehind(0xFFFF'FFFD, "one more"); }), HasSubstr("ERROR_ITEM_TABLE_FULL"));
+  ItemNums items(directory, {}, readOnly);
+  EXPECT_STREQ(items.GetItemFromNum(2), "first");
+  EXPECT_STREQ(items.GetItemFromNum(3), "at 32 GB");
+  EXPECT_EQ(items.GetNumFromItem("at 32 GB", false), 3u);
 }
 
 TEST_F(ItemNumsTest, KeepsNumbersWhileFilesGrowAndChange) {
@@ -103,9 +143,8 @@ TEST_F(ItemNumsTest, PacksIpAddresses) {
                                     "1.2.3.256", "1.2.3.4.5", "1.2.3.",     "1..2.3",    "host.example.com"};
   for (const std::string& text : texts) items.GetNumFromItem(text, true);
   for (size_t i = 0; i < texts.size(); i++) EXPECT_EQ(items.GetItemFromNum(i + 2), texts[i]);
-  EXPECT_THAT(PoolText(), testing::StartsWith(std::string("\2\0\x21\x0A\x2A\2\1\0\xF1****\0\x81\xFF*\1*\0\2"
-                                                          "010.0.2.1\0",
-                                                          31)));
+  EXPECT_THAT(Texts(), testing::StartsWith("\2\0\0\0\0\0\0\0\x21\x0A\x2A\2\1\0\0\0\xF1****\0\0\0\x81\xFF*\1*\0\0\0\2"
+                                           "010.0.2.1\0\0\0\0\0\0"s));
 }
 
 TEST_F(ItemNumsTest, StoresTextsUnderGivenNumbers) {
@@ -159,10 +198,10 @@ TEST_F(ItemNumsTest, FindsAndRepairsItemsWithoutText) {
   std::ostringstream dump;
   items.Dump(dump);
   EXPECT_THAT(dump.str(), HasSubstr("numitems: 3\n  num 1: \n  num 2: item#2\n  num 3: three\n"));
-  EXPECT_THAT(dump.str(), HasSubstr("  num 3 -> offset 5\n"));
+  EXPECT_THAT(dump.str(), HasSubstr("  num 3 -> offset 16\n"));
   EXPECT_EQ(items.GetNumFromItem("", false), 1u);
 
-  EXPECT_EQ(items.GetStatistics().used, 3 * 16 + 19u);
+  EXPECT_EQ(items.GetStatistics().used, 3 * 16 + 40u);
 }
 
 TEST_F(ItemNumsTest, TextsThatTheDiskHasChangedAreAnError) {
@@ -178,7 +217,7 @@ TEST_F(ItemNumsTest, TextsThatTheDiskHasChangedAreAnError) {
     bytes[place] ^= 1;
     scratch.Write(std::string("items/page/") + file, bytes);
   };
-  change("pool", 5);             // GET
+  change("texts", 17);           // GET
   change("offsets_by_num", 12);  // POST
   const auto isChanged = HasSubstr("ERROR_ITEM_CHANGED");
   {
@@ -192,6 +231,31 @@ TEST_F(ItemNumsTest, TextsThatTheDiskHasChangedAreAnError) {
   EXPECT_EQ(items.CheckAndRepair(true, out), 2u);
   EXPECT_STREQ(items.GetItemFromNum(2), "item#2");
   EXPECT_EQ(items.CheckAndRepair(false, out), 0u);
+}
+
+// Else rows would lose their texts, or get those of later items.
+TEST_F(ItemNumsTest, KeepsAllItemsThoughTheDiskHasChangedTheHighestNumber) {
+  constexpr uint32_t count = 300;
+  {
+    ItemNums items(directory, {}, writable);
+    for (uint32_t n = 2; n < count; n++) items.GetNumFromItem(std::to_string(n), true);
+    items.AddItemWithNum(count, "300");
+    items.Save();
+  }
+  const std::string written = scratch.Read("items/page/header");
+  for (size_t bit = 0; bit < written.size() * 8; bit++) {
+    std::string changed = written;
+    changed[bit / 8] ^= static_cast<char>(1 << bit % 8);
+    for (const bool access : {readOnly, writable}) {
+      scratch.Write("items/page/header", changed);
+      const std::string error = ErrorOf([&] {
+        ItemNums items(directory, {}, access);
+        for (uint32_t n = 2; n <= count; n++) ASSERT_EQ(items.GetItemFromNum(n), std::to_string(n)) << bit;
+        ASSERT_EQ(items.GetNumFromItem("300", false), count) << bit;
+      });
+      EXPECT_THAT(error, testing::AnyOf("no error", HasSubstr("ERROR_ITEM_TABLE_DAMAGED"))) << bit;
+    }
+  }
 }
 
 // Else the text would get a second number, and reports would show it twice.
@@ -293,9 +357,9 @@ TEST_F(ItemNumsTest, RepairsOrRefusesWhatAStoppedMachineLeft) {
     items.Save();
   }
   std::string path = scratch + "items/page/";
-  // The size of the pool and the header are older than the texts.
-  std::string pool = scratch.Read("items/page/pool");
-  scratch.Write("items/page/pool", std::string("\4\0\0\0", 4) + pool.substr(4));
+  // The used size and the header are older than the texts.
+  const std::string texts = scratch.Read("items/page/texts");
+  scratch.Write("items/page/texts", "\1\0\0\0"s + texts.substr(4));
   scratch.Write("items/page/header", std::string(12, '\0'));
   EXPECT_EQ(ItemNums(directory, {}, readOnly).GetNumFromItem("second", false), 3u);
   {
@@ -315,7 +379,7 @@ TEST_F(ItemNumsTest, RepairsOrRefusesWhatAStoppedMachineLeft) {
   // There are not as many items as the header says.
   scratch.Write("items/page/offsets_by_num", "");
   EXPECT_THROW(ItemNums(directory, {}, readOnly), Error);
-  scratch.Write("items/page/pool", "abc");
+  scratch.Write("items/page/texts", "abc");
   EXPECT_THROW(ItemNums(directory, {}, writable), Error);
 }
 

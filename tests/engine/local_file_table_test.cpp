@@ -1,6 +1,8 @@
 #include "engine/tables/local_file_table.h"
 
 #include <gmock/gmock.h>
+#include <sys/syscall.h>
+#include <unistd.h>
 
 #include <filesystem>
 #include <set>
@@ -13,6 +15,14 @@
 
 using testing::ElementsAre;
 using testing::HasSubstr;
+
+static std::set<std::string> filesOnDisk;  // by the names that they had when the disk was waited for
+
+// Takes the place of the C library's.
+extern "C" int fdatasync(int descriptor) {
+  filesOnDisk.insert(std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(descriptor)).filename());
+  return static_cast<int>(syscall(SYS_fdatasync, descriptor));
+}
 
 namespace {
 
@@ -196,6 +206,16 @@ TEST_F(LocalFileTableTest, CountsOnAfterReopening) {
   table->KeepRows([](rownum_t row) { return row == 0; });
   table->SetIntCell(1, 0, nullInt);
   EXPECT_EQ(table->GetIntCell(1, 0), 5);
+}
+
+// The old rows may be the only ones that there are.
+TEST_F(LocalFileTableTest, HasKeptRowsOnTheDiskBeforeTheOldOnesGo) {
+  auto table = NewTable({{"a", "int"}});
+  table->SetIntCell(0, 0, 1);
+  table->Close();
+  filesOnDisk.clear();
+  Open(false)->KeepRows([](rownum_t) { return true; });
+  EXPECT_THAT(filesOnDisk, testing::Contains("data.tbl.new"));
 }
 
 // Also while their writer goes on.

@@ -116,6 +116,27 @@ TEST_F(RowFilterTest, ComparesAllKindsOfCells) {
   EXPECT_THAT(ErrorOf([&] { Match(*table, "page = big"); }), HasSubstr("ERROR_KSQL_OTHER_TEXTS"));
 }
 
+// Texts have numbers, which scripts use. A text that is a number itself must not be taken for another one's.
+TEST_F(RowFilterTest, TakesNoTextForTheNumberOfAnother) {
+  for (const char* name : {"t", "xref0"}) {
+    auto table = NewTable({{"page", "database_itemnum"}, {"own", "custom_itemnum"}}, name);
+    for (const char* text : {"0", "1", "2", "3"}) {
+      const rownum_t row = table->GetNumRows();
+      table->SetCellText(row, 0, text);
+      table->SetCellText(row, 1, text);
+    }
+    table->SetIntCell(4, 0, 1);  // in tables of totals this stands for all
+    table->Close();
+  }
+  auto table = OpenKSQLTable(*database, "t", "t"), totals = OpenKSQLTable(*database, "xref0", "x");
+  for (const char* condition : {"page = 3", "page != 1", "03 = page", "own = 2", "page = 0"}) {
+    EXPECT_THAT(ErrorOf([&] { Match(*table, condition); }), HasSubstr("ERROR_KSQL_TEXT_WITHOUT_QUOTES")) << condition;
+  }
+  EXPECT_EQ(Match(*table, "page = '3' or page = 4"), Rows({2, 3}));
+  EXPECT_EQ(Match(*totals, "page = 1"), Rows({4}));
+  EXPECT_THAT(ErrorOf([&] { Match(*totals, "page = 2"); }), HasSubstr("ERROR_KSQL_TEXT_WITHOUT_QUOTES"));
+}
+
 // Indices only leave out rows that cannot match.
 TEST_F(RowFilterTest, FindsTheSameRowsWithIndices) {
   auto hits = NewTable({{"page", "int"}, {"server", "int"}, {"n", "int"}}, "hits");

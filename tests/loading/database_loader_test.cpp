@@ -246,7 +246,7 @@ TEST_F(DatabaseLoaderTest, MakesTheSameDatabaseWithAnyNumberOfParsers) {
     EXPECT_EQ(counts.rejectedByFilter, 900u);
     std::string& database = databases.emplace_back(loader.Finish().GetFiles().GetDirectory());
     std::string main = std::exchange(database, "");
-    for (const char* file : {"Tables/main_table/data.tbl", "items/c_ip/pool", "items/cs_uri_stem/pool"})
+    for (const char* file : {"Tables/main_table/data.tbl", "items/c_ip/texts", "items/cs_uri_stem/texts"})
       database += ReadWholeFile(main + file);
   }
   EXPECT_TRUE(databases[0] == databases[1] && databases[0] == databases[2]);

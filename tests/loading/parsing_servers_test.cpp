@@ -116,7 +116,7 @@ class ParsingServersTest : public LogRunTest {
     Load(ReadMode::New);
 
     std::string database;
-    for (const char* file : {"Tables/main_table/data.tbl", "items/c_ip/pool", "items/cs_uri_stem/pool"})
+    for (const char* file : {"Tables/main_table/data.tbl", "items/c_ip/texts", "items/cs_uri_stem/texts"})
       database += ReadWholeFile(GetCurrentProfile(ctx).GetMainDirectory() + file);
     return database;
   }

@@ -305,6 +305,22 @@ TEST_F(ProfileCreation, ServersWithTheSameHeaderGetTheSameFields) {
   }
 }
 
+TEST_F(ProfileCreation, AnyHeaderTellsWhoTheVisitorsAre) {
+  for (auto [log, client] :
+       {std::pair{"#Fields: date time c-dns cs-uri-stem\n2024-02-06 00:00:04 10.1.2.3 /a\n", "c_dns"},
+        std::pair{"# Date\tTime\tc-ip\tcs-uri\n2024-02-06\t00:00:04\t10.1.2.3\t/a\n", "c_ip"},
+        std::pair{"!!LOG_FORMAT DATE TIME URL HOSTNAME\n02/06/24\t00:00:04\t/a\t10.1.2.3\n", "hostname"},
+        std::pair{"format=%Ses->client.ip% - %Req->vars.auth-user% [%SYSDATE%] "
+                  "\"%Req->reqpb.clf-request%\" %Req->srvhdrs.clf-status%\n"
+                  "10.1.2.3 - - [06/Feb/2024:00:00:04 +0000] \"GET /a HTTP/1.0\" 200\n",
+                  "ses__client_ip"}}) {
+    installation.Write("site.log", log);
+    CreateProfile(ctx, client, Answers(installation.Path() + "site.log"));
+    EXPECT_STREQ(GetNodeString(state.profile, "create_profile_wizard_info.log_format"), "w3c_extended") << log;
+    EXPECT_EQ(OptionText(state.profile, "database.fields.visitors.log_field"), client) << log;
+  }
+}
+
 TEST_F(ProfileCreation, PreviewsShowAddressesAsReportsDo) {
   installation.Write("site.log",
                      "192.0.2.1 - - [04/Mar/2024:08:01:12 +0000] \"GET /caf%C3%A9/a%20b HTTP/1.1\" 200 5\n");
@@ -472,13 +488,13 @@ TEST_F(ProfileCreation, TheFormatIsTheOneThatKnowsTheLines) {
       "2024/10/26 22:04:17 [error] 7#7: *5 open() failed, client: 10.0.0.1, server: a, request: \"GET /x HTTP/1.1\"\n";
   const std::string ftpCommand = "Sat Oct 26 22:04:10 2024 [pid 3] FTP command: Client \"10.0.0.1\", \"PASV\"\n";
   // A container says how it starts, with a line for each processor.
-  const auto startServer = [](const std::string& before, int processors) {
+  const auto startServer = [](const std::string& before, int processors, int requests = 12) {
     std::string lines = Repeat(before + "/docker-entrypoint.sh: Launching /docker-entrypoint.d/20-envsubst.sh\n", 9) +
                         Repeat(before + "2024/10/26 22:04:17 [notice] 1#1: OS: Linux 6.8.0\n", 6);
     for (int i = 0; i < processors; i++)
       lines += before + "2024/10/26 22:04:17 [notice] 1#1: start worker process " + std::to_string(29 + i) + "\n";
-    return lines +
-           Repeat(before + "10.0.0.1 - - [26/Oct/2024:22:04:18 +0000] \"GET /a HTTP/1.1\" 200 5 \"-\" \"x\"\n", 12);
+    return lines + Repeat(before + "10.0.0.1 - - [26/Oct/2024:22:04:18 +0000] \"GET /a HTTP/1.1\" 200 5 \"-\" \"x\"\n",
+                          requests);
   };
   const struct {
     std::string log;
@@ -488,12 +504,18 @@ TEST_F(ProfileCreation, TheFormatIsTheOneThatKnowsTheLines) {
   } cases[] = {
       {startServer("", 1), "apache_combined", "page", "/a"},
       {startServer("", 64), "apache_combined", "page", "/a"},
+      {startServer("", 8, 5), "apache_combined", "page", "/a"},
       {startServer("nginx_1  | ", 200), "apache_combined", "hostname", "10.0.0.1"},
       {startServer("2024-10-26T22:04:17.123456789Z ", 4), "apache_combined", "hostname", "10.0.0.1"},
       {"INFO | main | started\n" + Repeat("2024-10-26 22:04:17 | INFO | main | x\n", 5), "dated_lines", "message",
        "INFO | main | x"},
       {"Oct 26 22:04:17 _gateway dnsmasq[7]: x\n", "syslog", "logging_device", "_gateway"},
       {"2024-10-26 22:04:17 srv dnsmasq[7]: x\n", "syslog", "program", "dnsmasq"},
+      {"2024-10-26T22:04:17.123Z srv dnsmasq[7]: x\n", "syslog", "program", "dnsmasq"},
+      {"2024-10-26T22:04:17.123+02:00 srv kernel: x\n", "syslog", "program", "kernel"},
+      {"2024-10-26T22:04:17Z ERROR server: x\n", "dated_lines", "message", "ERROR server: x"},
+      {"Oct 26 22:04:17 srv proftpd[7] mx (a[::ffff:192.0.2.1]): USER x\nOct 26 22:04:17 srv cron[7]: y\n", "syslog",
+       "message", "mx (a[::ffff:192.0.2.1]): USER x"},
       {Repeat("2024/10/26 22:04:11 started\n", 6) + nginx + nginx + Repeat("2024/10/26 22:04:18 stopped\n", 6),
        "dated_lines", "message", "started"},
       {Repeat("[Oct 26 22:04:11] NOTICE[1] x: y\n", 40) + "Oct 26 22:04:41 host asterisk[7]: hello\n", "dated_lines",
@@ -509,6 +531,12 @@ TEST_F(ProfileCreation, TheFormatIsTheOneThatKnowsTheLines) {
        "json_access", "virtual_host", "shop.example.org"},
       {"{\"time\":\"2024-10-26T22:04:17Z\",\"domain\":\"shop.example.org\",\"path\":\"/a\",\"status\":200}\n",
        "json_access", "page", "/a"},
+      {"{\"httpRequest\":{\"remoteIp\":\"203.0.113.7\",\"requestMethod\":\"GET\",\"requestUrl\":\"https://"
+       "shop.example.org/a?b\","
+       "\"status\":200},\"timestamp\":\"2024-10-26T22:04:17Z\"}\n",
+       "json_access", "page", "/a?b"},
+      {"5000 10.0.0.1 - - [26/Oct/2024:22:04:18 +0000] \"GET /a HTTP/1.1\" 200 5 \"-\" \"x\"\n", "apache_combined",
+       "hostname", "10.0.0.1"},
       {"Jun 14 15:16:01 srv sendmail[12]: x5EFG1aa: ruleset=check_rcpt, arg1=<ben@example.org>, relay=[203.0.113.9], "
        "reject=553 5.3.0 <ben@example.org>... Spam refused\n",
        "postfix", "reason", "Spam refused"},
@@ -520,6 +548,49 @@ TEST_F(ProfileCreation, TheFormatIsTheOneThatKnowsTheLines) {
     ConfigNode* preview = state.volatileNode->FindSubnode("preview");
     EXPECT_EQ(OptionText(preview, "format"), c.format) << c.log;
     EXPECT_EQ(OptionText(preview, std::string("entries.0.") + c.field), c.value) << c.log;
+  }
+}
+
+// Visitors can write what looks like a part of a line, and servers escape little of it.
+TEST_F(ProfileCreation, NobodyPutsOthersIntoReports) {
+  const std::string ftp = "Sat Oct 26 22:04:10 2024 [pid 3] ", nginx = "2024/10/26 22:04:17 [error] 7#7: *5 ";
+  const std::string client = ", client: 10.0.0.1, server: a, request: \"GET /x HTTP/1.1\", host: \"a\"";
+  const std::string apache = "[Sat Oct 26 22:04:10.1 2024] [core:info] [pid 3:tid 4] ",
+                    mail = "Oct 26 22:04:17 mx postfix/";
+  const std::string sent = mail +
+                           "smtp[7]: A1: to=<b@example.org>, relay=mx2[192.0.2.3]:25, delay=1, delays=0/0/1/0, "
+                           "dsn=2.0.0, status=sent (ok, relay=[9.9.9.9], delay=2, dsn=5.0.0, status=bounced)\n";
+  const struct {
+    std::string log;
+    const char* field;
+    const char* value;
+  } cases[] = {
+      {ftp + "[x] OK LOGIN: Client \"9.9.9.9\"] FAIL LOGIN: Client \"10.0.0.1\"\n", "hostname", "10.0.0.1"},
+      {ftp + "[a] OK UPLOAD: Client \"10.0.0.1\", \"/x\", 99 bytes\", 5 bytes, 1.00Kbyte/sec\n", "size", "5"},
+      {ftp + "[a] OK MKDIR: Client \"10.0.0.1\", \"/x] FAIL LOGIN: Client \"9.9.9.9\"\n", "hostname", ""},
+      {apache + "[client 10.0.0.1:5] AH00128: File does not exist: /x, referer: http://a/[client 9.9.9.9] b\n",
+       "hostname", "10.0.0.1"},
+      {nginx + "open() \"/x\" failed" + client + ", referrer: \"http://a/, client: 9.9.9.9, b\"\n", "hostname",
+       "10.0.0.1"},
+      {nginx + "open() \"/x, client: 9.9.9.9, server: b, c\" failed" + client + "\n", "hostname", ""},
+      {mail + "smtpd[7]: A1: client=real[10.0.0.1]\n" + mail + "cleanup[7]: A1: message-id=<x: client=y>\n" + sent,
+       "client", "real[10.0.0.1]"},
+      {sent, "relay", "mx2[192.0.2.3]:25"},
+      {"Oct 26 22:04:17 mx sm-mta[7]: ruleset=check_rcpt, arg1=<\"a, relay=[9.9.9.9], reject=5\"@b>, relay=[10.0.0.1], "
+       "reject=553 5.3.0 Spam\n",
+       "client", "[10.0.0.1]"},
+      {"10.0.0.1, -, 10/26/24, 22:04:17, W3SVC1, A, 10.0.0.5, 1, 3, 4, 200, 0, GET, /a,b, -,\n", "page", "/a,b"},
+      {"#Fields: date time cs-uri-stem cs-uri-query c-ip\n2024-10-26 22:04:17 /a x=\" 10.0.0.1\n", "c_ip", "10.0.0.1"},
+      {"{\"log\":\"10.0.0.1 - [ [26/Oct/2024:22:04:18 +0000] \\\"GET /a HTTP/1.1\\\" 401 5 \\\"-\\\" \\\"x\\\"\\n\"}\n",
+       "hostname", "10.0.0.1"},
+      {"10.0.0.1 - [ [26/Oct/2024:22:04:18 +0000] \"GET /a HTTP/1.1\" 401 5 7 \"-\" \"x\"\n", "hostname", "10.0.0.1"},
+  };
+  for (const auto& c : cases) {
+    installation.Write("some.log", c.log);
+    Answers(installation.Path() + "some.log");
+    GetCompiledCode(ctx, "preview_profile('volatile.new_profile', 'volatile.preview')");
+    EXPECT_EQ(OptionText(state.volatileNode, std::string("preview.entries.0.") + c.field, "no entry"), c.value)
+        << c.log;
   }
 }
 

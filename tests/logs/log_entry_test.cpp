@@ -83,6 +83,14 @@ TEST_F(LogEntryTest, CutsLinesAtBlanks) {
   }
 }
 
+// IIS writes the quotes that visitors send as they are. Others in this format put values with blanks into them.
+TEST_F(LogEntryTest, QuotesOfVisitorsHideNoColumn) {
+  SetUpColumns(4);
+  Set("log.format.quotes_may_be_text", "true");
+  EXPECT_THAT(Parse("a x=\" c \"", {"c1", "c2", "c3", "c4"}), ElementsAre("a", "x=\"", "c", "\""));
+  EXPECT_THAT(Parse("a \"b b\" \"c\" d", {"c1", "c2", "c3", "c4"}), ElementsAre("a", "b b", "c", "d"));
+}
+
 TEST_F(LogEntryTest, CutsLinesAtSeparators) {
   SetUpColumns(4);
   Set("log.format.field_separator", ",");
@@ -95,10 +103,12 @@ TEST_F(LogEntryTest, CutsLinesAtSeparators) {
 
 TEST_F(LogEntryTest, ReadsCommonLogFormat) {
   SetUpCommonLogFormat();
-  EXPECT_THAT(
-      Parse("::1 - J. [9] Doe [1/Mar/2024:04:05:06 +0100] \"GET /a?b HTTP/1.1\" 200 17 \"-\" \"x y\"", {"user"}),
-      ElementsAre("J."))
-      << "a bracket in a name cannot be told from the date";
+  for (const char* user : {"J. [9] Doe", "[", "]", "x - [01/Jan/2020", "\\\"x\\\""}) {
+    EXPECT_THAT(Parse(std::string("::1 - ") + user + " [1/Mar/2024:04:05:06 +0100] \"GET /a?b HTTP/1.1\" 200 17",
+                      {"user", "date_time", "status"}),
+                ElementsAre(user, "01/Mar/2024 04:05:06", "200"))
+        << "anybody can send such a name";
+  }
   EXPECT_THAT(Parse("::1 - J. Doe [01/Mar/2024:04:05:06 +0100] \"GET /a?b HTTP/1.1\" 200 17 \"-\" \"x y\"",
                     {"host", "user", "date_time", "operation", "page", "protocol", "status", "agent"}),
               ElementsAre("::1", "J. Doe", "01/Mar/2024 04:05:06", "GET", "/a?b", "HTTP/1.1", "200", "x y"));
@@ -128,6 +138,7 @@ TEST_F(LogEntryTest, ReadsTheVirtualHostWhereItStands) {
            {"www.example.org:443 2001:db8::9, 10.0.0.2, 10.0.0.1 - -", "www.example.org:443", "2001:db8::9"},
            {"2024-10-26T00:00:00.1Z stdout F 192.0.2.1 - -", "(empty)", "192.0.2.1"},
            {"192.0.2.1 ident -", "(empty)", "192.0.2.1"},
+           {"5000 192.0.2.1 - -", "(empty)", "192.0.2.1"},
        }) {
     std::string text = start + rest;
     EXPECT_THAT(Parse(text, {"virtual_host", "host", "status"}), ElementsAre(site, host, "200")) << start;
@@ -187,6 +198,7 @@ TEST_F(LogEntryTest, DerivesFields) {
            {"/file.", "(empty)"},
            {"http://example.com", "(empty)"},
            {"http://example.com/a.js", "JS"},
+           {"/log_analysis_screen_info.gif?width=1", "GIF"},
        }) {
     EXPECT_THAT(derive(page, "01/Mar/2024", {"file_type"}), ElementsAre(type)) << page;
   }

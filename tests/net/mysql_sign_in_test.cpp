@@ -64,7 +64,7 @@ class FakeMySQLServer {
 
 }  // namespace
 
-// Over the network nobody who listens reads the password.
+// Nobody who listens reads the password, nor whoever has taken the port of a server on this machine.
 TEST(MySQLSignIn, NeverSendsThePasswordInTheClear) {
   TestContext context;
   AddShippedData(context.ctx, "language/english/lang_messages", context.ctx.processState.currentLanguage);
@@ -85,8 +85,7 @@ TEST(MySQLSignIn, NeverSendsThePasswordInTheClear) {
   for (const auto& [plugin, answer, error] : cases) {
     SCOPED_TRACE(answer);
     FakeMySQLServer fake(plugin, answer);
-    // This address is not known for one of this machine.
-    const SQLServer server = {.host = "0.0.0.0", .port = fake.GetPort(), .username = "me", .password = "hush-hush"};
+    const SQLServer server = {.host = "127.0.0.1", .port = fake.GetPort(), .username = "me", .password = "hush-hush"};
     EXPECT_THAT(ErrorOf(context.ctx, [&] { SQLConnection::Connect(server, SQLConnection::ExistingDatabase); }),
                 AllOf(HasSubstr(error), Not(HasSubstr("hush"))));
     EXPECT_THAT(fake.GetReceived(), AllOf(HasSubstr("me"), Not(HasSubstr("hush"))));

@@ -198,6 +198,19 @@ TEST_F(CommandLineTest, RootWorksAsTheOwnerOfTheData) {
   EXPECT_EQ(info.st_uid, owner);
   const RunResult closed = Run({"-a", "new_profile", "-name", "x", "-log", log});
   EXPECT_THAT(closed.errors, AllOf(HasSubstr("'12345' may not read"), HasSubstr("closed.log")));
+
+  WriteFile("server.key", "x");
+  chmod((logAnalysisInfo + "server.key").c_str(), 0600);
+  EXPECT_THAT(Run({"-ws", "true", "-preferences.server.https", "true"}).errors,
+              AllOf(HasSubstr("'12345' may not read"), HasSubstr("server.key")));
+
+  // Whoever owns the data can have commands run, which must not type others for root's shell.
+  AddAction("type", "authenticate('anna', '', false)");
+  const std::string typeOnTerminal =
+      "perl -MPOSIX -e 'ioctl(STDIN, 0x5412, 0); print strerror(errno())' >" + directory + "typed";
+  Run({"-a", "type", "-preferences.security.authentication_command_line", typeOnTerminal});
+  std::ifstream typed(directory + "typed");
+  EXPECT_EQ(std::string(std::istreambuf_iterator<char>(typed), {}), "Operation not permitted");
 }
 
 // Scripts in the data run with the rights of whoever types "korvane", and others may write to the folder where he is.

@@ -45,8 +45,8 @@ TEST_F(DamagedFilesTest, EntriesAndTextsAreMissedUntilSomebodyGoesOnWithoutThem)
     const char *file, *check, *message;
   };
   for (const Case& damaged : {Case{"Tables/main_table/data.tbl", "main_table", "has changed log entries"},
-                              Case{"items/page/pool", "itemnums", "has changed the text of item"}}) {
-    ChangeByte(damaged.file, 30);
+                              Case{"items/page/texts", "itemnums", "has changed the text of item"}}) {
+    ChangeByte(damaged.file, 16);
     const RunResult report = Report("log_entries");
     EXPECT_EQ(report.status, 255);
     EXPECT_THAT(report.errors, AllOf(HasSubstr(damaged.message), HasSubstr(damaged.check)));

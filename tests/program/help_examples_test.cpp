@@ -8,6 +8,7 @@
 
 using testing::AllOf;
 using testing::HasSubstr;
+using testing::Not;
 
 class HelpExamplesTest : public ProgramTest {
  protected:
@@ -64,6 +65,14 @@ TEST_F(HelpExamplesTest, FormatsReadTheirLogs) {
   WriteFile("events.log", Example("log_formats", "2026"));
   WriteFile("log_formats/trace_server.cfg", Example("log_formats", "trace_server"));
   WriteFile("traces.log", Example("log_formats", "2026-12-31 10:00:01 ERROR"));
+  const std::string orders = Example("log_formats", "# {");
+  std::string order = orders.substr(2, orders.find('\n') - 1), log;
+  for (int i = 0; i < 20000; i++) log += order;  // so many sums of 99.9 come near the right one
+  WriteFile("log_formats/shop_orders.cfg", orders);
+  WriteFile("orders.log", log);
+  MakeProfile("orders", "orders.log", "");
+  EXPECT_EQ(Report("orders", "product"),
+            "Product,Orders,Quantity,Average price,Revenue\nGarden chair,20000,40000,49.95,1998000\n");
   MakeProfile("jobs", "jobs.log", "");
   EXPECT_EQ(Report("jobs", "user"), "User,Jobs,Users,Time\nanna,1,1,1234\n");
   MakeProfile("events", "events.log", "");
@@ -126,12 +135,15 @@ TEST_F(HelpExamplesTest, FunctionsRunOneAfterTheOther) {
 }
 
 TEST_F(HelpExamplesTest, AScriptMakesViewers) {
-  WriteFile("actions/add_viewer.cfg", Example("users", "# Makes a viewer"));
+  WriteFile("actions/add_viewers.cfg", Example("users", "# Makes a viewer"));
   AddProfile("shop");
-  const std::vector<std::string> add = {"-p", "shop", "-a", "add_viewer", "-name", "anna", "-password", "my word"};
-  EXPECT_EQ(Output(add), "");
-  EXPECT_THAT(ReadFile("users.cfg"), AllOf(HasSubstr("\"anna\""), HasSubstr("\"shop\"")));
-  EXPECT_THAT(Run(add).errors, HasSubstr("anna"));
+  const std::vector<std::string> add = {"-a", "add_viewers", "-from", logAnalysisInfo + "customers.txt"};
+  WriteFile("customers.txt", "anna hush hush shop\nben hush bar\ncarl shop\n\neva hush shop\n");
+  EXPECT_THAT(Run(add).errors,
+              AllOf(HasSubstr("ben: "), HasSubstr("Line 3 "), Not(HasSubstr("anna")), Not(HasSubstr("hush"))));
+  EXPECT_THAT(ReadFile("users.cfg"),
+              AllOf(HasSubstr("\"anna\""), HasSubstr("\"eva\""), HasSubstr("\"shop\""), Not(HasSubstr("carl"))));
+  EXPECT_THAT(Run(add).errors, HasSubstr("anna: "));
 }
 
 TEST_F(HelpExamplesTest, LinksLeadToPagesAndTheirSections) {

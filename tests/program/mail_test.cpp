@@ -23,7 +23,7 @@ class MailTest : public ProgramTest {
     std::string log;
     for (int i = 0; i < 6; i++) {
       log += "10.0.0." + std::to_string(i) + " - - [0" + std::to_string(i + 1) + "/Mar/2024:10:00:00 +0000] \"GET " +
-             (i < 4 ? "/st\xC3\xBChle/a" : "/<b>{=1+1=}$x") + " HTTP/1.1\" 200 99 \"-\" \"Mozilla/5.0\"\n";
+             (i < 4 ? "/st\xC3\xBChle/a" : "/<b>{=1+1=}$x\x1b[2J") + " HTTP/1.1\" 200 99 \"-\" \"Mozilla/5.0\"\n";
     }
     WriteFile("web.log", log);
     Output({"-a", "new_profile", "-name", "web", "-log", logAnalysisInfo + "web.log"});
@@ -56,9 +56,9 @@ TEST_F(MailTest, AReportArrivesWithItsGraph) {
   EXPECT_EQ(read("[part.get_content_type() for part in mail.walk()]"),
             "['multipart/related', 'multipart/alternative', 'text/plain', 'text/html', 'image/png']");
   EXPECT_THAT(read("mail.get_body(('plain',)).get_content()"),
-              AllOf(HasSubstr("  /st\xC3\xBChle/\n"), HasSubstr("  /<b>{=1+1=}$x\n")));
+              AllOf(HasSubstr("  /st\xC3\xBChle/\n"), HasSubstr("  /<b>{=1+1=}$x\\x1b[2J\n")));
   const std::string html = read("mail.get_body(('html',)).get_content()");
-  EXPECT_THAT(html, HasSubstr(">/&lt;b&gt;&#123;=1+1=}&#36;x</td>"));
+  EXPECT_THAT(html, HasSubstr(">/&lt;b&gt;&#123;=1+1=}&#36;x"));
   EXPECT_THAT(html, HasSubstr("src=\"cid:" + read("list(mail.walk())[4]['content-id'].strip('<>')")));
   EXPECT_EQ(read("list(mail.walk())[4].get_content()[:16]"), R"(b'\x89PNG\r\n\x1a\n\x00\x00\x00\rIHDR')");
   for (const std::string& file : Files()) EXPECT_FALSE(file.starts_with("TemporaryFiles/")) << file;
@@ -105,6 +105,39 @@ TEST_F(MailTest, APageMailsWhatItShows) {
   EXPECT_THAT(viewer.Post(view, "to=b%40example.com").body, HasSubstr("within an hour"));
   EXPECT_EQ(browser.Post(view, "to=b%40example.com").status, 303) << "an administrator may";
   EXPECT_EQ(server.CountMails(), 3);
+}
+
+TEST_F(MailTest, AQuestionHasOneAnswerOnAllRoads) {
+  std::string profile = ReadFile("profiles/web.cfg");
+  const std::string reports = "    reports = {\n";
+  const std::string table =
+      " = { report_element_type = table ending_row = 0 header = { hostname = \"\" hits = \"\" } }\n";
+  profile.insert(profile.find(reports) + reports.size(),
+                 "visits = { report_elements = { visits" + table + "again" + table + "} }\n");
+  WriteFile("profiles/web.cfg", profile);
+
+  const auto run = [&](std::vector<std::string> arguments) {
+    arguments.insert(arguments.end(), {"-v", "0", "-p", "web", "-rn", "visits", "-volatile.dates",
+                                       "2024-03-02~2024-03-05", "-f", "page within 'st\xC3\xBChle'"});
+    return Output(arguments);
+  };
+  const std::string printed = run({"-a", "export_csv_table"});
+  run({"-a", "generate_report_files", "-od", logAnalysisInfo + "pages"});
+  run({"-a", "send_report_by_email", "-to", "b@example.com", "-preferences.email.smtp_server", server.GetPlace()});
+  RunningServer webServer(logAnalysisInfo);
+  Browser browser(webServer.port);
+  browser.SetUp(ReadFile("SetupCode"));
+  const std::string view = "/?dp=report&p=web&r=visits&d=2024-03-02~2024-03-05&f=page~in~/st%C3%BChle/";
+  const std::pair<const char*, std::string> roads[] = {
+      {"table", printed},
+      {"file", ReadFile("pages/visits.html")},
+      {"mail", server.Read(1, "mail.get_body(('plain',)).get_content()")},
+      {"CSV of the page", browser.Get(view + "&as=csv").body}};
+  for (const auto& [road, text] : roads) {
+    std::string visitors;
+    for (size_t at = 0; (at = text.find("10.0.0.", at)) != text.npos; at += 7) visitors += text[at + 7];
+    EXPECT_EQ(visitors, "123123") << road << text;
+  }
 }
 
 TEST_F(MailTest, ATaskTriesAgainWhenAPageCannotMailAtOnce) {

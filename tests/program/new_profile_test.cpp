@@ -195,11 +195,13 @@ TEST_F(NewProfileTest, WhatProgramsAskForIsNoPageView) {
     const char* columns = "";
   } logs[] = {
       {"combined", client + "\"HEAD /a" + answer + browser + client + "\"GET /robots.txt" + answer + browser + client +
-                       "\"GET /a" + answer + "\"Link checker (https://checker.example.com)\"\n" + client + "\"GET /a" +
-                       answer + browser},
+                       "\"GET /log_analysis_screen_info.gif?width=1280&height=1024&depth=24" + answer + browser +
+                       client + "\"GET /a" + answer + "\"Link checker (https://checker.example.com)\"\n" + client +
+                       "\"GET /a" + answer + browser},
       {"w3c",
-       "#Fields: date time c-ip cs-method cs-uri-stem\n2024-03-05 10:11:12 10.0.0.1 HEAD /a\n"
-       "2024-03-05 10:11:12 10.0.0.1 GET /robots.txt\n2024-03-05 10:11:12 10.0.0.1 GET /a\n"},
+       "#Fields: date time c-ip cs-method cs-uri-stem cs-uri-query\n2024-03-05 10:11:12 10.0.0.1 HEAD /a -\n"
+       "2024-03-05 10:11:12 10.0.0.1 GET /log_analysis_screen_info.gif width=1280&height=1024&depth=24\n"
+       "2024-03-05 10:11:12 10.0.0.1 GET /robots.txt -\n2024-03-05 10:11:12 10.0.0.1 GET /a -\n"},
       {"w3c_without_method", "#Fields: date time c-ip cs-uri\n2024-03-05 10:11:12 10.0.0.1 /a\n"},
       {"custom", "10.0.0.1 [05/Mar/2024:04:05:06 +0000] /robots.txt\n10.0.0.1 [05/Mar/2024:04:05:06 +0000] /a\n",
        "%h %t %U"},
@@ -249,6 +251,22 @@ TEST_F(NewProfileTest, AFormatStringSaysWhatTheColumnsAre) {
             "-log_format_string", c.string});
     EXPECT_THAT(Output({"-p", c.name, "-a", "process_logs"}), HasSubstr(c.entry));
   }
+}
+
+// Who has written a format of his own learns why another one was taken, and who wants to know of logins, how to.
+TEST_F(NewProfileTest, SaysWhichFormatsTheLogHasBesides) {
+  const std::string start = "Oct 26 22:04:17 srv ";
+  WriteFile("auth.log", start + "cron[7]: x\n" + start + "sudo: y\n" + start + "su: z\n" + start + "sshd[8]: v\n");
+  EXPECT_THAT(Output({"-a", "new_profile", "-name", "auth", "-log", logAnalysisInfo + "auth.log"}),
+              AllOf(HasSubstr("logs of the format syslog."), HasSubstr("-format openssh")));
+
+  WriteFile("own.log", "2026-12-31 10:00:01 5\n");
+  WriteFile("log_formats/mine.cfg",
+            "mine = { log = { format = { autodetect_regular_expression = \"^2026\" } fields = {\n"
+            "date_time = { type = \"date_time\" index = \"1\" } x = { type = \"float\" index = \"3\" } } } }\n");
+  const RunResult run = Run({"-a", "new_profile", "-name", "own", "-log", logAnalysisInfo + "own.log"});
+  EXPECT_THAT(run.output, HasSubstr("logs of the format dated_lines."));
+  EXPECT_THAT(run.errors, AllOf(HasSubstr("mine.cfg"), HasSubstr("'float' is not a type of log field")));
 }
 
 // What nginx calls its log_format stands in other words.

@@ -37,7 +37,7 @@ TEST_F(ProcessLogsTest, PrintsOneRecordForEachLine) {
                                              "01/Mar/2024 04:05:07,-,(empty),(empty),1"));
   EXPECT_THAT(run.errors,
               HasSubstr(": Lines read: 3, entries: 2. Lines with an entry or a part of one: 2, without a usable "
-                         "date and time: 1. '-v v' shows"));
+                        "date and time: 1. '-v v' shows"));
   RunResult traced = Run({"-p", "web", "-a", "pl", "-v", "p"});
   EXPECT_THAT(traced.errors, HasSubstr("Rejected: '{corrupt}' is not a date"));
   EXPECT_EQ(traced.output, run.output);

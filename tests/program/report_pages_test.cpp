@@ -264,6 +264,7 @@ TEST_F(ReportPagesTest, GraphsKeepTheDecimalsOfSmallNumbers) {
   Output({"-a", "new_profile", "-name", "mail", "-log", logAnalysisInfo + "mail.log"});
   Output({"-p", "mail", "-a", "build_database"});
   EXPECT_THAT(Page("/?dp=report&p=mail&n=delay"), HasSubstr(".1-98.")) << "in the address of the picture";
+  EXPECT_THAT(Page("/?dp=report&p=mail&r=log_entries&c=delay&as=csv"), HasSubstr("\n0.00198\n")) << "seconds";
 }
 
 TEST_F(ReportPagesTest, PagesShowAndFindTheLettersOfAddresses) {
@@ -438,6 +439,22 @@ TEST_F(ReportPagesTest, ADamagedDatabaseCanBeBuiltAnewInTheBrowser) {
   EXPECT_EQ(browser->Post("/?dp=progress", "build=web").status, 303);
   while (Page("/").find("<td>Ready</td>") == std::string::npos) usleep(20'000);
   EXPECT_THAT(Page("/?dp=report&p=web"), HasSubstr("Hits <b>38</b>"));
+}
+
+TEST_F(ReportPagesTest, ARunningUpdateDoesWhatAnotherOneWouldDoAndNothingElse) {
+  WriteFile("profiles/web.cfga", "web = { log.source.0 = { type = command command = \"while [ ! -e " + logAnalysisInfo +
+                                     "end ]; do sleep 0.1; done\" } }");
+  const auto update = [&] { return browser->Post("/?dp=progress", "update=web").Header("Location"); };
+  Page("/");
+  const std::string task = update();
+  EXPECT_THAT(task, HasSubstr("&task="));
+  EXPECT_EQ(update(), task);
+  for (const auto& [page, fields] :
+       {std::pair("/?dp=progress", "build=web"), {"/?dp=settings&p=web", "remove=true&before=2024-03-05"}}) {
+    EXPECT_THAT(browser->Post(page, fields).body, HasSubstr("is already being written")) << fields;
+  }
+  WriteFile("end", "");
+  while (Page("/").find("<td>Ready</td>") == std::string::npos) usleep(20'000);
 }
 
 TEST_F(ReportPagesTest, NothingTypedForANewProfileIsLost) {

@@ -515,7 +515,7 @@ TEST_F(ReportsTest, DamagedFilesEndInAResultOrAMessage) {
   } cases[] = {
       {"info.cfg", 20, std::string(100, '\0'), "info.cfg' is damaged"},
       {"items/page/header", 4, "\xFF\xFF\xFF\x7F", "item table"},
-      {"items/page/pool", 0, "\xFF\xFF\xFF\x7F", "item table"},
+      {"items/page/texts", 0, "\xFF\xFF\xFF\x7F", "item table"},
       {"Tables/main_table/header.cfg", 17, "\xFF\xFF\xFF\xFF", "main_table of the database is damaged"},
       {"Tables/hostnamesubitem/header.cfg", 20, std::string(100, '\0'), ""},
       {"Tables/xref0/header.cfg", 13, std::string(100, '\0'), ""},
@@ -597,6 +597,7 @@ TEST_F(ReportsTest, EntriesWithoutReferrerAreOneRow) {
     }
     EXPECT_EQ(rows, 1) << filter;
   }
+  EXPECT_EQ(Evaluate("find_item('referrer', '(no referrer)')", {"-p", "web"}), "(empty)") << "which stands for both";
 }
 
 TEST_F(ReportsTest, SystemsWithoutAVersionAreToldFromThoseWithOne) {
@@ -714,11 +715,19 @@ TEST_P(ReportsOfAnyDatabaseTest, ActionsPrintWhatTheDatabaseHolds) {
                                        {"", "write: -f true"},
                                        {"()", "write: -f true"},
                                        {"hostname within ''", "names ''"},
-                                       {"hostname matches_regexp ''", "names ''"}}) {
+                                       {"hostname matches_regexp ''", "names ''"},
+                                       {"not (session contains '')", "names ''"},
+                                       {"date_time >= 2024", "Dates stand in quotes"}}) {
     const RunResult removal = Run({"-p", "web", "-a", "remove_database_data", "-f", filter});
     EXPECT_EQ(removal.status, 255) << filter;
     EXPECT_THAT(removal.errors, HasSubstr(reason)) << filter;
   }
+  for (const char* days : {"", "last14"}) {
+    EXPECT_EQ(Run({"-p", "web", "-a", "remove_database_data", "-volatile.dates", days}).status, 255) << days;
+  }
+  output({"remove_database_data", "-volatile.dates", "today"});
+  output({"remove_database_data", "-volatile.dates", "2024-03-01", "-f", "page within '/b'"});
+  EXPECT_THAT(output({"print_values", "-volatile.dates", "2024-03"}), HasSubstr("hits: 2\n"));
   EXPECT_EQ(
       output({"print_subitems", "-fn", "page"}),
       "Hierarchy for page:\nSubpages of \"\":\n  \"/docs/\"\n  \"/b\"\n\nSubpages of \"/docs/\":\n  \"/docs/a\"\n\n");

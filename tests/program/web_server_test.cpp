@@ -71,6 +71,7 @@ TEST_F(WebServerTest, ADoubleClickMakesOneAdministrator) {
   const auto [first, second] = PostTwice(owner, "/", code + "top-secret&password2=top-secret&once=1");
   EXPECT_EQ(first.status, 303);
   EXPECT_EQ(first.Header("Set-Cookie"), second.Header("Set-Cookie"));
+  EXPECT_THAT(first.Header("Set-Cookie"), Not(HasSubstr("Path"))) << "another folder may belong to another server";
   const std::string users = ReadFile("users.cfg");
   EXPECT_EQ(users.find("username = "), users.rfind("username = "));
 }
@@ -580,10 +581,10 @@ TEST_F(BuildFromPageTest, SurvivesADoubleClickAndTheEndOfTheServer) {
     SetUpInstallation(browser);
     browser.Get("/?dp=build&p=web");
     EXPECT_EQ(browser.Post("/?dp=build&p=web", "", false).status, 403);
-    const HttpResponse first = browser.Post("/?dp=build&p=web", "");
+    const HttpResponse first = browser.Post("/?dp=build&p=web", "once=1");
     ASSERT_EQ(first.status, 303) << first.body;
     task = first.Header("Location");
-    EXPECT_EQ(browser.Post("/?dp=build&p=web", "").Header("Location"), task);
+    EXPECT_EQ(browser.Post("/?dp=build&p=web", "once=1").Header("Location"), task);
     EXPECT_THAT(Outcome(), AllOf(HasSubstr("task_id = \"" + task.substr(6)), HasSubstr("user = \"admin")));
     EXPECT_EQ(server.End(SIGTERM), 0);
   }

@@ -14,6 +14,7 @@
 #include "engine/tables/row_block.h"
 #include "reports/report_fields.h"
 #include "support/error_of.h"
+#include "support/shipped_data.h"
 #include "support/test_context.h"
 #include "support/test_profile.h"
 
@@ -40,6 +41,7 @@ struct LogEntriesFixture : testing::Test, TestContext {
   };
 
   LogEntriesFixture() {
+    AddShippedData(ctx, "language/english/lang_stats", state.fallbackLanguage);
     SetUpTestProfile(ctx, {{"log.fields.date_time.type", "date_time"},
                            {"log.fields.page.type", "page"},
                            {"log.fields.page.hierarchy_dividers", "/?"},

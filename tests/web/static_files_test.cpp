@@ -78,8 +78,8 @@ TEST_F(StaticFilesTest, EachTagIsOneLineOfTheLog) {
   log.Add("/kv_taginfo.gif?a=%1B[2J%C3%9F%C2%9B%7f", "10.0.0.1");
   const std::string text = root.Read("log");
   EXPECT_THAT(text, StartsWith("| KVTS | Version: Korvane "));
-  EXPECT_THAT(text, HasSubstr("|client_ip_from_server=10.0.0.1|a=Ab%0A| KVTS: |date=1\n"));
-  EXPECT_THAT(text, HasSubstr("|a=%1B[2Jß\xC2%9B%7F\n"));
+  EXPECT_THAT(text, HasSubstr("|client_ip_from_server=10.0.0.1|a=Ab\\x0a| KVTS: |date=1\n"));
+  EXPECT_THAT(text, HasSubstr("|a=\\x1b[2Jß\\x9b\\x7f\n"));
 }
 
 // A log that is full takes the place of the one before.

@@ -104,6 +104,7 @@ bool FileSums::IsReplaced() const {
 void FileSums::SetEnd(uint64_t newEnd) {
   end = newEnd;
   isBlockWhole = std::vector<std::atomic<bool>>(end / blockSize + 1);
+  wholeBlocks = 0;
 }
 
 bool FileSums::Compare(uint64_t block) const {

@@ -30,9 +30,12 @@ class FileSums {
   // Whether these bytes are as they were written, or nobody knows.
   bool IsWhole(uint64_t first, uint64_t last) const {
     const uint64_t endOfBlocks = (std::min(last, end) + blockSize - 1) / blockSize;
-    for (uint64_t block = first / blockSize; block < endOfBlocks; block++) {
+    const uint64_t firstBlock = first / blockSize, alreadyWhole = wholeBlocks.load(std::memory_order_relaxed);
+    for (uint64_t block = std::max(firstBlock, alreadyWhole); block < endOfBlocks; block++) {
       if (!isBlockWhole[block].load(std::memory_order_relaxed) && !Compare(block)) return false;
     }
+    if (firstBlock <= alreadyWhole && alreadyWhole < endOfBlocks)
+      wholeBlocks.store(endOfBlocks, std::memory_order_relaxed);
     return true;
   }
 
@@ -75,4 +78,5 @@ class FileSums {
   bool canWrite = true;  // not when the disk is full
   const std::shared_ptr<KnownFile> known;
   mutable std::vector<std::atomic<bool>> isBlockWhole;  // up to the end
+  mutable std::atomic<uint64_t> wholeBlocks = 0;  // so many from the first on, at least: readers ask for all often
 };

@@ -22,7 +22,7 @@ constexpr size_t firstSlots = 1024;
 // Any change of a slot changes it.
 static uint64_t SumUp(const ItemIndex::Slot& slot) {
   constexpr uint64_t factor = 0x9E37'79B9'7F4A'7C15;
-  return (uint64_t{slot.hash} << 32 | slot.itemnum) * factor + slot.offset;
+  return (uint64_t{slot.hash} << 32 | slot.itemnum) * factor + slot.place;
 }
 
 static uint64_t SumUp(const HashSeeds& seeds, std::span<const ItemIndex::Slot> slots) {

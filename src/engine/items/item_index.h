@@ -17,7 +17,7 @@ class ItemIndex {
   struct Slot {
     uint32_t hash;
     uint32_t itemnum;  // 0: free
-    uint32_t offset;   // of the text in ItemTexts
+    uint32_t place;    // of the text in ItemTexts
   };
 
   // Uses the file if it was made with the same rule for capital letters, and a writer only if the disk has not changed

@@ -51,9 +51,9 @@ bool ItemNums::IsIndexRight() {
   uint32_t highest = index->GetNumItems();
   if (highest > GetNumItems()) return false;
   for (uint32_t n = highest; n > 0 && n + enough > highest; n--) {
-    uint32_t offset = texts->FindOffset(n);
-    if (offset == 0) continue;
-    std::string_view form = texts->GetText(offset);
+    uint32_t place = texts->FindPlace(n);
+    if (place == 0) continue;
+    std::string_view form = texts->GetText(place);
     if (!FindInIndex(form, Hash(form))) return false;
   }
   return true;
@@ -63,19 +63,19 @@ bool ItemNums::IsIndexRight() {
 void ItemNums::IndexNewItems() {
   const uint32_t highest = GetNumItems();
   for (uint32_t n = index->GetNumItems() + 1; n <= highest; n++) {
-    uint32_t offset = texts->FindOffset(n);
-    if (offset == 0) continue;
-    std::string_view form = texts->GetText(offset);
+    uint32_t place = texts->FindPlace(n);
+    if (place == 0) continue;
+    std::string_view form = texts->GetText(place);
     RequireAsStored(n, form.data());
     uint32_t hash = Hash(form);
-    index->Set({hash, n, offset}, FindInIndex(form, hash));
+    index->Set({hash, n, place}, FindInIndex(form, hash));
   }
   index->SetNumItems(highest);
 }
 
 inline const ItemIndex::Slot* ItemNums::FindInIndex(std::string_view form, uint32_t hash) {
   return index->Find(hash, [&](const ItemIndex::Slot& item) {
-    const char* stored = texts->GetText(item.offset);
+    const char* stored = texts->GetText(item.place);
     const bool hasLength = texts->HasRoomFor(stored, form.size()) && stored[form.size()] == '\0';
     if (hasLength && memcmp(stored, form.data(), form.size()) == 0) return true;
     if (hasLength && IgnoresCase(form) && EqualsIgnoreCase({stored, form.size()}, form)) return true;
@@ -90,7 +90,7 @@ uint32_t ItemNums::FindNum(std::string_view form, uint32_t hash) {
     IndexNewItems();
     found = FindInIndex(form, hash);
   }
-  if (found && readOnly && !texts->IsAsStored(found->itemnum, texts->GetText(found->offset))) {
+  if (found && readOnly && !texts->IsAsStored(found->itemnum, texts->GetText(found->place))) {
     RequireAsStored(found->itemnum, FindForm(found->itemnum));
     index->Clear();  // the text is right, so that the index is wrong
     IndexNewItems();
@@ -127,8 +127,8 @@ uint32_t ItemNums::GetNumFromItem(std::string_view item, bool add) {
 // --- By number
 
 const char* ItemNums::FindForm(uint32_t itemnum) {
-  const uint32_t offset = texts->FindOffset(itemnum);
-  return offset == 0 ? nullptr : texts->GetText(offset);
+  const uint32_t place = texts->FindPlace(itemnum);
+  return place == 0 ? nullptr : texts->GetText(place);
 }
 
 const char* ItemNums::GetItemFromNum(uint32_t itemnum) {
@@ -185,7 +185,8 @@ void ItemNums::Dump(std::ostream& out) {
   }
   out << "offsets_by_num_size: " << texts->GetNumOffsets() << "\n";
   for (uint32_t n = 1; n <= GetNumItems(); n++) {
-    if (uint32_t offset = texts->FindOffset(n)) out << "  num " << n << " -> offset " << offset << "\n";
+    if (uint32_t place = texts->FindPlace(n))
+      out << "  num " << n << " -> offset " << texts->GetPosition(place) << "\n";
   }
   out << "---------- END OF DUMP\n";
 }
@@ -196,10 +197,10 @@ ItemNums::Statistics ItemNums::GetStatistics() {
   const uint64_t perItem = sizeof(ItemIndex::Slot) + sizeof(uint32_t);
   return {.indexSize = slots.size(),
           .numOffsets = texts->GetNumOffsets(),
-          .poolSize = texts->GetPoolSize(),
-          .usedPool = texts->GetUsedPool(),
+          .poolSize = texts->GetSizeOfTexts(),
+          .usedPool = texts->GetUsedSizeOfTexts(),
           .allocated = slots.size_bytes() + texts->GetFileSizes(),
-          .used = GetNumItems() * perItem + texts->GetUsedPool()};
+          .used = GetNumItems() * perItem + texts->GetUsedSizeOfTexts()};
 }
 
 uint32_t ItemNums::CheckAndRepair(bool repair, std::ostream& out) {

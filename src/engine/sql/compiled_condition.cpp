@@ -449,14 +449,18 @@ class Compiler {
     if (!IsEquality(type)) throw Error("$lang_messages.ERROR_KSQL_ITEMS_HAVE_NO_ORDER", {texts.name, other});
   }
 
-  // 0, which no row has, for a text that is not there. Scripts write the numbers of texts, too.
+  // 0, which no row has, for a text that is not there. Scripts write the numbers of texts, too; but who writes
+  // hour_of_day = 7 means the text '7', whatever its number is.
   int64_t FindItem(colnum_t col, const KSQLOperand& operand) {
     const TableColumn& column = table.GetColumn(col);
     ItemNums* items = table.FindItems(col);
     if (operand.kind == KSQLOperand::Kind::Text) return items ? items->GetNumFromItem(operand.constant, false) : 0;
     const Number number = GetNumber(operand, column.name);
-    if (!number.isWhole || number.whole < 0 || (items && number.whole > items->GetNumItems()))
-      throw Error("$lang_messages.ERROR_KSQL_TEXT_WITHOUT_QUOTES", {column.name, operand.constant});
+    const std::string text = number.isWhole ? std::to_string(number.whole) : operand.constant;
+    const bool isNumberOfText = number.isWhole && number.whole >= 0 && (!items || number.whole <= items->GetNumItems());
+    const bool standsForAll = number.whole == 1 && column.tableName.starts_with("xref");  // in tables of totals
+    if (!isNumberOfText || (items && !standsForAll && items->ContainsItem(text)))
+      throw Error("$lang_messages.ERROR_KSQL_TEXT_WITHOUT_QUOTES", {column.name, text});
     return number.whole;
   }
 

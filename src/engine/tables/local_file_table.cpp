@@ -512,6 +512,8 @@ void LocalFileTable::KeepRows(const std::function<bool(rownum_t)>& isKept, colnu
     kept.Write(kept.GetFileSize(), keptRow.data(), rowSize);
   }
   kept.Flush();
+  // The old rows may be the only ones: a power failure must find one version whole.
+  if (!dropOnClose) FlushChangedFiles(directory, 0);
   ReplaceRows(newDataPath);
 }
 

@@ -15,6 +15,7 @@
 #include "config/installation.h"
 #include "config/language.h"
 #include "config/log_fields.h"
+#include "config/messages.h"
 #include "config/node_access.h"
 #include "config/node_files.h"
 #include "config/process_state.h"
@@ -27,6 +28,7 @@
 #include "loading/profiles/profile_format.h"
 #include "loading/profiles/profile_trial.h"
 #include "logs/entries/log_entry.h"
+#include "logs/entries/log_options.h"
 #include "logs/formats/format_detection.h"
 #include "logs/formats/format_fields.h"
 #include "logs/formats/profile_fields.h"
@@ -238,8 +240,25 @@ Draft MakeDraft(RunContext& ctx, const std::string& name, ConfigNode* answers, c
 }
 
 // Whether the format reads what one may expect of it: all lines of a sample are hardly ever entries.
-bool KnowsLog(ConfigNode* profile, const LineCounts& counts) {
-  return SharesLog(profile) || 3 * (counts.accepted + counts.collected) >= counts.lines - counts.headers;
+bool KnowsLog(ConfigNode* profile, const ProfileTrial& trial) {
+  const LineCounts& counts = trial.counts;
+  const uint64_t start = ExpectsOtherStart(profile) ? trial.linesBeforeEntries : 0;
+  return SharesLog(profile) || 3 * (counts.accepted + counts.collected) >= counts.lines - counts.headers - start;
+}
+
+// A script that passes over every line of a log knows none of them, unless others write into it, too.
+bool KnowsNoLine(const Draft& draft) {
+  const LineCounts& counts = draft.trial.counts;
+  ConfigNode* profile = draft.profile->node;
+  return counts.accepted + counts.collected == 0 && counts.rejectedByFilter > 0 && !SharesLog(profile) &&
+         GetProfile(profile).Prepared<LogOptions>().format.parseOnlyWithFilters;
+}
+
+// Somebody who has written a format of his own wants to know why it is not taken.
+void TellWhyNotTaken(RunContext& ctx, const DetectedFormat& format, const std::string& reason) {
+  if (format.ships) return;
+  ConfigNode* node = ctx.processState.root->GetSubnodeByPath("log_formats." + format.name, IfMissing::Raise);
+  ReportWarning(ctx, "$lang_messages.MSG_FORMAT_PASSED_OVER", {node->GetFilePath(), reason});
 }
 
 // Several formats may recognise a log; the first that can read it is taken. Where it knows few lines, those that know
@@ -247,22 +266,34 @@ bool KnowsLog(ConfigNode* profile, const LineCounts& counts) {
 Draft MakeBestDraft(RunContext& ctx, const std::string& name, ConfigNode* answers, LogSample sample) {
   const std::vector<DetectedFormat> formats = FindFormatsToTry(ctx, answers, sample);
   if (formats.empty()) return MakeDraft(ctx, name, answers, std::move(sample));
+  std::vector<std::string> reasons(formats.size());  // why they cannot be taken
+  const auto take = [&](Draft draft) {
+    for (size_t i = 0; i < formats.size(); i++) {
+      if (!reasons[i].empty()) TellWhyNotTaken(ctx, formats[i], reasons[i]);
+    }
+    return draft;
+  };
   const DetectedFormat* best = nullptr;
   uint64_t mostRead = 0;
   for (const DetectedFormat& format : formats) {
     if (best && !format.isLast) continue;
     try {
       Draft draft = MakeDraft(ctx, name, answers, sample, format);
+      if (draft.trial.ShowsWrongFormat()) CheckTrial(ctx, draft.trial, draft.sample, format.name);
       const LineCounts& counts = draft.trial.counts;
-      if (draft.trial.ShowsWrongFormat() || (best && counts.accepted <= mostRead)) continue;
-      if (KnowsLog(draft.profile->node, counts)) return draft;
+      if (best && counts.accepted <= mostRead) continue;
+      if (KnowsLog(draft.profile->node, draft.trial)) return take(std::move(draft));
       best = &format;
       mostRead = counts.accepted;
-    } catch (const Error&) {
-      // What is wrong with the best one is said below.
+    } catch (const Error& error) {
+      reasons[&format - formats.data()] = GetErrorText(ctx, error);
     }
   }
-  return MakeDraft(ctx, name, answers, sample, best ? *best : formats[0]);
+  // Where none can be taken, the first one says what is wrong.
+  if (!best) return MakeDraft(ctx, name, answers, sample, formats[0]);
+  Draft draft = MakeDraft(ctx, name, answers, sample, *best);
+  if (KnowsNoLine(draft)) throw MakeUnknownFormatError(ctx, sample);
+  return take(std::move(draft));
 }
 
 // Of a log that came through syslog, the format of the messages.

@@ -161,6 +161,10 @@ void CheckHasColumns(Profile& profile, const LogSample& sample) {
 
 }  // namespace
 
+Error MakeUnknownFormatError(RunContext& ctx, const LogSample& sample) {
+  return Error("$lang_messages.ERROR_LOG_FORMAT_NOT_DETECTED", {sample.files[0].pathname, ListFormatNames(ctx)});
+}
+
 std::vector<DetectedFormat> FindFormatsToTry(RunContext& ctx, ConfigNode* answers, const LogSample& sample) {
   if (OptionText(answers, "log_format_type") != "standalone") return {};
   if (!OptionText(answers, "log_format").empty()) return {};
@@ -170,9 +174,7 @@ std::vector<DetectedFormat> FindFormatsToTry(RunContext& ctx, ConfigNode* answer
   }
   if (sample.files.empty()) throw Error("$lang_messages.ERROR_FORMAT_OF_EMPTY_LOG");
   std::vector<DetectedFormat> formats = FindAllFormats(ctx, sample);
-  if (formats.empty()) {
-    throw Error("$lang_messages.ERROR_LOG_FORMAT_NOT_DETECTED", {sample.files[0].pathname, ListFormatNames(ctx)});
-  }
+  if (formats.empty()) throw MakeUnknownFormatError(ctx, sample);
   std::string names;
   for (const DetectedFormat& detected : formats) names += (names.empty() ? "" : ",") + detected.name;
   SetNodeString(answers, "autodetected_formats", names);

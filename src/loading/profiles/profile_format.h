@@ -2,7 +2,11 @@
 
 #include <vector>
 
+#include "base/errors.h"
 #include "logs/formats/format_detection.h"
+
+// That no format recognises the log.
+Error MakeUnknownFormatError(RunContext& ctx, const LogSample& sample);
 
 // The formats that recognise the log, the best first; none when the answers say which it is. Raises when there is none.
 std::vector<DetectedFormat> FindFormatsToTry(RunContext& ctx, ConfigNode* answers, const LogSample& sample);

@@ -55,6 +55,8 @@ ProfileTrial TryProfile(Profile& profile, const LogSample& sample) {
       const LineCounts counts = run.TakeCounts();
       const bool gaveNothing = counts.accepted + counts.collected == 0;
       if (gaveNothing && i > 0 && CountsOn(file.lines[i - 1], line)) continue;
+      const bool isFirst = !gaveNothing && trial.counts.accepted + trial.counts.collected == 0;
+      if (isFirst) trial.linesBeforeEntries = trial.counts.lines - trial.counts.headers;
       trial.counts += counts;
       for (Failure& failure : failures) {
         if (failure.line.empty() && counts.*failure.count > 0) failure.line = line;
@@ -80,7 +82,9 @@ void CheckTrial(RunContext& ctx, const ProfileTrial& trial, const LogSample& sam
   if (counts.accepted > 0 || counts.collected > 0 || trial.reason == ProfileTrial::Reason::None) return;
   constexpr size_t mostShown = 200;
   const std::string line = trial.line.size() > mostShown ? trial.line.substr(0, mostShown) + "..." : trial.line;
-  const std::string number = std::to_string(counts.lines - counts.headers);
+  uint64_t lines = 0;  // also those that only count on, which the trial has passed over
+  for (const LogSample::File& file : sample.files) lines += file.lines.size();
+  const std::string number = std::to_string(lines - counts.headers);
   const std::string& path = sample.files[0].pathname;
   // Logs of many programs may begin with lines that the format passes over.
   if (!trial.ShowsWrongFormat()) return ReportWarning(ctx, "$lang_messages.MSG_NO_ENTRY_YET", {number, path, line});

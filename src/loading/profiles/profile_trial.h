@@ -12,6 +12,7 @@ class RunContext;
 // What the first lines of a log become with a profile.
 struct ProfileTrial {
   LineCounts counts;
+  uint64_t linesBeforeEntries = 0;                // without headers
   std::vector<std::vector<std::string>> entries;  // the first ones: a value for each database field
 
   enum class Reason { None, Format, Date, Filter };

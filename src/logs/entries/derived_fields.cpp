@@ -52,8 +52,11 @@ void ComputePageQuery(LogEntry& entry, int field) {
 }
 
 void ComputeFileType(LogEntry& entry, int field) {
+  const std::string_view page = entry.GetFieldValue(entry.Layout().numbers.page);
   std::array<char, 6> type;
-  entry.StoreField(field, FileTypeOfPage(entry.GetFieldValue(entry.Layout().numbers.page), type));
+  // By a picture browsers report the size of the screen.
+  const bool isPicture = page == GetItemDescriptions(entry.GetContext()).screenInfo;
+  entry.StoreField(field, isPicture ? "GIF" : FileTypeOfPage(page, type));
 }
 
 void ComputeWorm(LogEntry& entry, int field) {

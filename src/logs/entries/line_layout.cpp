@@ -117,6 +117,8 @@ void LineLayout::LoadColumns(const LogFieldSet& set, const LogFormatOptions& opt
     if (options.treatBracketsAsQuotes) closingQuote['['] = ']';
     if (options.treatApostrophesAsQuotes) closingQuote['\''] = '\'';
   }
+  const bool cutsAtBlanks = separator.empty() || separator == " ";
+  if (options.quotesMayBeText && cutsAtBlanks) wordsOfPlainLine = std::ssize(columns) - 1;
   backslashEscapes = options.commonLogFormat;
   bool hasUserColumn = options.commonLogFormat && numbers.dateTime != -1;
   userColumn = hasUserColumn ? set.GetField(numbers.dateTime).GetIndex() - 1 : -1;

@@ -62,6 +62,7 @@ struct LineLayout {
   std::vector<LineColumn> columns;       // LineFormat::Columns; the first column stands at 1
   std::string separator;                 // empty: white space
   std::array<char, 256> closingQuote{};  // by the character that opens a quoted value; 0 for all others
+  std::ptrdiff_t wordsOfPlainLine = 0;   // a line with so many has no quoted value; 0: all quotes count
   bool backslashEscapes = false;         // "\"" does not end a quoted value: web servers write quotes in requests so
   bool requestFollowsDate = false;       // of the common log format, as it should
   int userColumn = -1;                   // of the common log format: the name in it may hold blanks and ends before "["

@@ -1,5 +1,8 @@
 #include "logs/entries/line_parser.h"
 
+#include <algorithm>
+#include <array>
+
 #include "base/debug_output.h"
 #include "logs/entries/line_layout.h"
 #include "logs/entries/log_entry.h"
@@ -16,7 +19,7 @@ bool IsBlank(char c) {
 class ColumnCutter {
  public:
   ColumnCutter(const LineLayout& layout, std::string_view line, TextArena& texts)
-      : layout(layout), line(line), texts(texts) {}
+      : layout(layout), line(line), texts(texts), closingQuotes(QuotesAreText() ? noQuotes : layout.closingQuote) {}
 
   // After the last column every further one is empty.
   std::string_view Next() { return layout.separator.empty() ? NextBetweenBlanks() : NextBetweenSeparators(); }
@@ -34,7 +37,7 @@ class ColumnCutter {
     const auto startOfWord = [&](size_t last) { return line.rfind(' ', last) + 1; };
     at = startOfWord(end - 1);
     while (at > 1 && line[at - 2] == ',') at = startOfWord(at - 2);
-    return at == firstEnd + 1 ? line.substr(0, firstEnd) : std::string_view();
+    return at == firstEnd + 1 ? VirtualHostOf(line.substr(0, firstEnd)) : std::string_view();
   }
 
   // Of several addresses with commas between them the first is that of the client.
@@ -44,10 +47,13 @@ class ColumnCutter {
     return client.substr(0, client.find(','));
   }
 
-  // A user name that may hold blanks, up to the bracket of the date behind it.
+  // A user name, up to the bracket of the date behind it. Anybody can send one, with blanks and brackets, too; but
+  // servers escape quotes, so that the first one behind a bracket is that of the request.
   std::string_view NextUser() {
     SkipBlanks();
-    size_t end = std::min(line.find('[', at), line.size());
+    const size_t endOfDate = line.find("] \"", at);
+    size_t end = endOfDate == line.npos ? line.find('[', at) : line.rfind('[', endOfDate);
+    if (end == line.npos || end < at) end = line.size();
     std::string_view user = line.substr(at, end - at);
     at = end;
     while (user.ends_with(' ')) user.remove_suffix(1);
@@ -55,6 +61,20 @@ class ColumnCutter {
   }
 
  private:
+  static constexpr std::array<char, 256> noQuotes{};
+
+  // IIS writes the quotes that visitors send as they are, and no blanks: each word is a column.
+  bool QuotesAreText() const {
+    return layout.wordsOfPlainLine > 0 && Contains(line, '"') &&
+           std::ranges::count(line, ' ') + 1 == layout.wordsOfPlainLine;
+  }
+
+  // In front of the client there may be a number, too, such as the time that the answer took.
+  static std::string_view VirtualHostOf(std::string_view word) {
+    const bool isNumber = word.find_first_not_of("0123456789.") == word.npos && std::ranges::count(word, '.') < 2;
+    return isNumber ? std::string_view() : word;
+  }
+
   // The first word, if it looks like the name of a site.
   std::string_view TakeVirtualHost() {
     size_t end = std::min(line.find(' '), line.size());
@@ -66,7 +86,7 @@ class ColumnCutter {
     bool addressFollows = second.find_first_of(".:") != second.npos && !first.ends_with(',');
     if (!hasPort && !addressFollows) return {};
     at = end;
-    return first;
+    return VirtualHostOf(first);
   }
 
   void SkipBlanks() {
@@ -102,7 +122,7 @@ class ColumnCutter {
   }
 
   // Of the quote that a character opens; 0 for all others.
-  char ClosingQuote(size_t i) const { return layout.closingQuote[static_cast<unsigned char>(line[i])]; }
+  char ClosingQuote(size_t i) const { return closingQuotes[static_cast<unsigned char>(line[i])]; }
 
   // Reads on behind the opening quote. A quote in the middle of a word does not close: between blanks, only one that a
   // blank or the end of the line follows.
@@ -154,6 +174,7 @@ class ColumnCutter {
   const LineLayout& layout;
   std::string_view line;
   TextArena& texts;
+  const std::array<char, 256>& closingQuotes;
   size_t at = 0;
 };
 

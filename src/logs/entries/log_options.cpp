@@ -35,6 +35,7 @@ void LogOptions::Load(Profile& profile) {
   format.treatApostrophesAsQuotes = log.Bool("treat_apostrophes_as_quotes", true);
   format.commonLogFormat = log.Bool("common_log_format");
   format.ignoreQuotes = log.Bool("ignore_quotes");
+  format.quotesMayBeText = log.Bool("quotes_may_be_text");
   format.ignoreFormatLines = log.Bool("ignore_format_lines");
   format.allowSpacesInListedFieldValues = log.Bool("allow_spaces_in_listed_field_values");
   format.allowNewlinesInsideQuotes = log.Bool("allow_newlines_inside_quotes");

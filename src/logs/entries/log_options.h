@@ -18,6 +18,7 @@ struct LogFormatOptions {
   bool treatApostrophesAsQuotes;
   bool commonLogFormat;
   bool ignoreQuotes;
+  bool quotesMayBeText;  // in lines that have a word for each column
   bool ignoreFormatLines;
   bool allowSpacesInListedFieldValues;
   bool allowNewlinesInsideQuotes;

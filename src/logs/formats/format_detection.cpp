@@ -118,6 +118,10 @@ bool SharesLog(ConfigNode* format) {
   return GetLineCount(format) >= linesOfManyPrograms && !IsGeneric(format);
 }
 
+bool ExpectsOtherStart(ConfigNode* format) {
+  return GetLineCount(format) > defaultLineCount && !IsGeneric(format);
+}
+
 int GetFormatDetectionLineLimit(RunContext& ctx) {
   int limit = 0;
   for (ConfigNode* format : GetFormats(ctx)->Subnodes()) {

@@ -15,6 +15,8 @@ class RunContext;
 // Whether the format is that of one program in a log of many, such as syslog: lines of others are no fault. Of a format
 // or a profile.
 bool SharesLog(ConfigNode* format);
+// Whether other lines may stand in front of those that the format knows: containers first say how they start.
+bool ExpectsOtherStart(ConfigNode* format);
 
 struct DetectedFormat {
   std::string name;

@@ -221,6 +221,7 @@ class HeaderLine {
         nameSeparator = " ";
         separator = "\t";
       }
+      SetNodeBool(format, "quotes_may_be_text", true);
     }
     SetNodeBool(format, "common_log_format", kind.name == "Netscape");
     // "[10/Oct/2023:13:55:36 -0700]" is one column.

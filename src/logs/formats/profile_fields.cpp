@@ -87,12 +87,25 @@ void AddValueCount(FormatFields& fields, ConfigNode* average) {
   SetNodeBool(fields.profile, "database.fields." + name + ".counts_values", true);
 }
 
+std::string_view ReadAggregationMethod(ConfigNode* field) {
+  const std::string_view method = OptionText(field, "aggregation_method");
+  constexpr std::string_view known[] = {"", "sum", "average", "min", "max", "count", "minimum", "maximum"};
+  if (std::ranges::find(known, method) == std::end(known) && OptionText(field, "type") != "unique")
+    throw Error("$lang_messages.ERROR_UNKNOWN_AGGREGATION_METHOD", {method, field->GetName()});
+  return method;
+}
+
 // The filters of the format set all log fields, also those that no database field keeps.
 void AddNumericalField(ConfigNode* profile, ConfigNode* field, bool isWanted) {
   FormatFields fields(profile);
   const char* name = field->GetName();
   std::string_view logField = OptionText(field, "log_field", name);
-  if (!Group(profile, "log.fields")->FindSubnode(logField)) {
+  ConfigNode* logFields = Group(profile, "log.fields");
+  // Logs with a header may call the client anything.
+  ConfigNode* client = FindLogFieldOfType(profile, "host");
+  if (OptionText(field, "type") == "unique" && client && !logFields->FindSubnode(logField))
+    logField = client->GetName();
+  if (!logFields->FindSubnode(logField)) {
     if (OptionBool(field, "requires_log_field", true) || fields.IsOmittedFromDatabase(name)) return;
     fields.AddLogField(logField, "integer", {});
   }
@@ -101,7 +114,7 @@ void AddNumericalField(ConfigNode* profile, ConfigNode* field, bool isWanted) {
   }
   if (!isWanted) return;
 
-  std::string_view method = OptionText(field, "aggregation_method", "");
+  std::string_view method = ReadAggregationMethod(field);
   sstring label = std::string(OptionText(field, "label", ""));
   if (label.empty()) label = LogFieldLabel(profile->GetContext(), name);
   if (method == "max") label += " $lang_stats.field_labels.max_tag";

@@ -6,6 +6,8 @@
 #include <unordered_map>
 #include <utility>
 
+#include "engine/items/text_hash.h"
+
 // Results by text, for what log lines repeat: user agents, hosts. A full cache starts afresh, so it
 // never grows with the log.
 template <class T>
@@ -27,7 +29,7 @@ class TextCache {
  private:
   struct Hash {
     using is_transparent = void;
-    size_t operator()(std::string_view text) const { return std::hash<std::string_view>()(text); }
+    size_t operator()(std::string_view text) const { return HashText(text); }
   };
 
   size_t limit;

@@ -122,8 +122,7 @@ std::vector<ListedFile> FileSearch::TakeFiles() {
 
 void RaiseIfClosed(const std::string& path, int error) {
   if (error != EACCES) return;
-  const std::string user = GetCurrentUserName();
-  throw Error("$lang_messages.ERROR_LOG_CLOSED", {path, user.empty() ? std::to_string(geteuid()) : user});
+  throw Error("$lang_messages.ERROR_LOG_CLOSED", {path, GetCurrentUserName()});
 }
 
 std::vector<ListedFile> FindLocalFiles(RunContext& ctx, const FilePattern& pattern, bool mayBeUnreadable) {

@@ -8,6 +8,7 @@
 #include "base/digests.h"
 #include "base/hexadecimal.h"
 #include "base/sstring.h"
+#include "base/terminal_text.h"
 
 namespace {
 
@@ -159,9 +160,10 @@ std::string MakeTextPart(std::string_view type, std::string_view text) {
 std::string ComposeMail(const MailContent& content) {
   std::string mail = MakeHeader("Subject", content.subject) + MakeHeader("From", content.sender) +
                      MakeHeader("To", content.recipients);
-  if (content.html.empty()) return mail + "\n" + content.text;
+  const std::string text = TerminalText().Show(content.text);  // some read mails there
+  if (content.html.empty()) return mail + "\n" + text;
   mail += StartParts("related", relatedParts) +
-          MakePart(relatedParts, StartParts("alternative", alternativeParts) + MakeTextPart("plain", content.text) +
+          MakePart(relatedParts, StartParts("alternative", alternativeParts) + MakeTextPart("plain", text) +
                                      MakeTextPart("html", content.html) + EndParts(alternativeParts));
   for (const MailPicture& picture : content.pictures) {
     mail += MakePart(relatedParts, "Content-Type: " + picture.type + "\nContent-Id: <" +

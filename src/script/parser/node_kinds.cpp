@@ -176,6 +176,7 @@ static constinit NodeKind nodeKinds[] = {
     {"build_database", 213, Fixed, {"profile_name", "report_id"}},
     {"update_database", 214, Fixed, {"profile_name", "report_id"}},
     {"remove_database_data", NodeKind::unnumbered, Fixed, {"profile_name", "filters"}},
+    {"find_days", NodeKind::unnumbered, Fixed, {"dates", "result"}},
     {"find_item", NodeKind::unnumbered, Fixed, {"database_field_name", "text"}},
     {"spell_like_items", NodeKind::unnumbered, Fixed, {"database_field_name", "text"}},
     {"has_item", NodeKind::unnumbered, Fixed, {"database_field_name", "item"}},

@@ -120,12 +120,12 @@ bool MySQLConnection::TryToConnect(const SignIn& signIn) {
                             0);
 }
 
-// The server says how it wants to get the password. Whoever listens on the way must not read it there.
+// The server says how it wants to get the password. Whoever listens on the way must not read it there, nor another user
+// of this machine who has taken the port of a server that is away.
 void MySQLConnection::Connect() {
-  const bool isSameMachine =
-      !server.socket.empty() || server.host == "localhost" || server.host.starts_with("127.") || server.host == "::1";
+  const bool hasSocket = !server.socket.empty() || (server.host == "localhost" && server.port == 0);
   auto isRefusedHere = [&] { return mysql_errno(connection) == CR_PLUGIN_NOT_ALLOWED; };
-  bool isConnected = TryToConnect({.plugins = isSameMachine ? nullptr : pluginsWithHashes});
+  bool isConnected = TryToConnect({.plugins = hasSocket ? nullptr : pluginsWithHashes});
   if (!isConnected && isRefusedHere()) {
     // These encrypt it themselves, but not when they are told to use TLS and the server has none.
     const bool offersTLS = connection->server_capabilities & CLIENT_SSL;
