@@ -50,7 +50,7 @@ TEST_F(LogRunTest, EachLineCountsOnce) {
   const std::string agent = page + std::string(3000, 'x'), check = "2026-12-01\t@\tGET /health";
   const std::string trace = "2026-12-01 @ ERROR" + Lines(0, 60, "\n\tat example.Service.run(Service.java)");
   const std::string syslog = "Dec  1 @ host app: started #";
-  const std::string w3c = "#Date: 2026-12-01\n", nextW3c = "#Date: 2026-12-02\n", time = "@ GET /";
+  const std::string w3c = "#Date: 2026-12-01\n", nextW3c = "#Date: 2026-12-02\n", time = "@ GET /#";
   const struct {
     const char* name;
     std::string before, after;
@@ -63,6 +63,7 @@ TEST_F(LogRunTest, EachLineCountsOnce) {
        Lines(200, 90, page) + Lines(290, 1, agent) + Lines(291, 9, page), 100},
       {"the same checks the next day", Lines(0, 2000, check), Lines(2000, 1000, check), 1000},
       {"times without a date", w3c + Lines(0, 900, time), nextW3c + Lines(0, 900, time), 900},
+      {"cut, with times without a date", w3c + Lines(0, 9000, time), w3c + Lines(5000, 4010, time), 10},
       {"the same a year later", Lines(0, 300, syslog), Lines(0, 299, syslog), 299, 365},
       {"the same a week later", Lines(0, 300, syslog), Lines(0, 299, syslog), 0, 7},
       {"its first lines are gone", Lines(0, 900, page), Lines(600, 310, page), 10},

@@ -81,7 +81,8 @@ std::unique_ptr<LogFile> FileLogSource::OpenText(std::string& reason) {
   std::string kind;
   auto text = OpenLogText(ctx, std::move(opened), kind);
   if (text) return text;
-  // Nobody needs to know it twice, nor when the file was read before it was packed.
+  // Nobody needs to know it twice, nor when the file was read before it was
+  // packed.
   SeenData& seen = ctx.State<LogSourceState>().seenData;
   const bool isKnown = mode == ReadMode::New && seen.WasFinished(fileState, current.modified);
   if (!fileState.empty()) seen.FinishUnreadable(fileState);
@@ -102,7 +103,7 @@ size_t FileLogSource::ReadRaw(char* buffer, size_t size) {
 
 std::string FileLogSource::GetNameOfLog() const {
   return FindNameOfLog(current.path, [this](const std::string& path) {
-    return std::ranges::find(matchedPathnames, path) != matchedPathnames.end() || (IsLocalFile() && FileExists(path));
+    return IsLocalFile() ? FileExists(path) : std::ranges::find(matchedPathnames, path) != matchedPathnames.end();
   });
 }
 

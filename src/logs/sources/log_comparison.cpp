@@ -18,12 +18,6 @@ size_t FirstLines::Add(std::string_view text) {
   return lines.size() >= mostLines || length >= longestBeginning ? LogDataReader::isEnough : rest;
 }
 
-DigestCounts FirstLines::GetDigests() const {
-  DigestCounts counts(lines.size());
-  counts.Add(lines);
-  return counts;
-}
-
 bool FirstLines::BeginWith(const DigestCounts& read) const {
   return std::ranges::any_of(lines | std::views::take(fewest), [&](uint64_t line) { return read.Has(line); });
 }

@@ -19,7 +19,7 @@ class FirstLines {
 
   // For LogDataReader::LookAhead.
   size_t Add(std::string_view text);
-  DigestCounts GetDigests() const;
+  const std::vector<uint64_t>& Get() const { return lines; }
   // Whether the log begins with one of these.
   bool BeginWith(const DigestCounts& read) const;
   // Whether so many of them are among these that it is no chance. A log that was rotated within a second may go on with

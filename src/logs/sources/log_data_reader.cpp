@@ -40,26 +40,32 @@ bool LogDataReader::NextFile() {
   bool opened = hasFile = source.OpenNextFile();
   if (seen) NoteFinishedFile(opened ? source.GetFileState() : "");
   if (!opened) {
-    // A log that is read without its rotated parts loses what it had between the last run and the rotation.
+    // A log that is read without its rotated parts loses what it had between
+    // the last run and the rotation.
     if (!begunAnew.empty()) ReportUnreadParts(ctx, source.profile, *seen, std::exchange(begunAnew, {}));
     return false;
   }
   StartText();
   skippedBeginning = {};
+  digests.reset();
   knownLines.reset();
   noted = endOfKnownLines = 0;
   if (!seen) return true;
 
   sstring pathname = source.GetTypeName();
   seen->StartFile(pathname);
-  notesLines = seen->hasLines = (source.mode == ReadMode::All || source.mode == ReadMode::New) &&
-                                source.GetFileSize() > 0 && source.GetMemory() == LogSource::Memory::Beginning;
-  if (notesLines) seen->lines.StartLog(source.GetNameOfLog());
+  seen->hasLines = (source.mode == ReadMode::All || source.mode == ReadMode::New) && source.GetFileSize() > 0 &&
+                   source.GetMemory() == LogSource::Memory::Beginning;
+  if (seen->hasLines) {
+    digests = seen->lines.GetDigests();
+    seen->lines.StartLog(source.GetNameOfLog());
+  }
   SetNodeString(ctx.processState.volatileNode, "processing_log_filename", pathname);
   if (progress) progress->SetStepLabel(source.GetProgressLabel());
   if (source.GetMemory() == LogSource::Memory::LastRow) return true;
   if (source.mode != ReadMode::New) {
-    // A run that begins anew knows its own files, so that a copy beside the log counts once.
+    // A run that begins anew knows its own files, so that a copy beside the log
+    // counts once.
     const bool isReadable = source.mode == ReadMode::Once || source.GetFileSize() == 0 || SkipSeenData();
     return isReadable || NextFile();
   }
@@ -122,7 +128,8 @@ bool LogDataReader::LookAhead(const std::function<size_t(std::string_view)>& loo
   return isReadTwice || again == isEnough;
 }
 
-// Shows the text behind what is ahead, and this in front of it. False where there is none.
+// Shows the text behind what is ahead, and this in front of it. False where
+// there is none.
 bool LogDataReader::LookFurther(std::string shown, const std::function<size_t(std::string_view)>& look) {
   for (bool hasText = false;; hasText = true) {
     StopIfCancelled();
@@ -145,13 +152,15 @@ void LogDataReader::ReadAgainFrom(uint64_t place) {
 }
 
 void LogDataReader::MarkProcessed(uint64_t unused) {
-  const bool isInHole = unused > recent.size();  // only a large one is so long, and nothing new stands before it
+  const bool isInHole = unused > recent.size();  // only a large one is so long, and nothing new
+                                                 // stands before it
   if (!seen || knownLines || isInHole) return;
-  // Behind lines that were read others may follow: a file that ends with them is compared again when it has grown.
+  // Behind lines that were read others may follow: a file that ends with them
+  // is compared again when it has grown.
   const uint64_t end = position - unused;
   if (end <= endOfKnownLines) return;
   const std::string_view used = std::string_view(recent).substr(0, recent.size() - unused);
-  if (notesLines && end > noted) NoteLines(used.substr(used.size() - (end - noted)));
+  if (digests && end > noted) NoteLines(used.substr(used.size() - (end - noted)));
   noted = std::max(noted, end);
   seen->end = KnownEnd(end, used);
   recent.erase(0, used.size() - std::min<uint64_t>(used.size(), std::max(seen->end.length, leastBefore)));
@@ -165,8 +174,9 @@ static char GetKind(char c) {
   return IsDigit(c) ? '0' : isLetter ? 'a' : c;
 }
 
-// Whether the text may end within a line: in a log that grows, or where the line before has another end. Tables that
-// other programs have written often lack the last line end.
+// Whether the text may end within a line: in a log that grows, or where the
+// line before has another end. Tables that other programs have written often
+// lack the last line end.
 bool LogDataReader::MayBeInLine() const {
   if (seen->hasGrown) return true;
   const std::string_view known(recent);
@@ -193,8 +203,9 @@ bool LogDataReader::ReadAhead() {
   return ahead.size() > known;
 }
 
-// A log that is being written may take long to fill its beginning. The output of a command that only is slow must not
-// be taken for one: it would count twice.
+// A log that is being written may take long to fill its beginning. The output
+// of a command that only is slow must not be taken for one: it would count
+// twice.
 bool LogDataReader::HasStalled() {
   constexpr int shortWait = 100, waits = 100;
   if (ahead.empty() || !source.IsStream()) return false;
@@ -205,7 +216,8 @@ bool LogDataReader::HasStalled() {
   return true;
 }
 
-// False for a log whose beginning cannot be read now: nobody knows what was read of it, so the next run reads it.
+// False for a log whose beginning cannot be read now: nobody knows what was
+// read of it, so the next run reads it.
 bool LogDataReader::SkipSeenData() {
   seen->beginning = ReadBeginning();
   if (seen->beginning.size() < SeenData::beginningSize && source.HasFailed()) {
@@ -215,7 +227,11 @@ bool LogDataReader::SkipSeenData() {
   const uint64_t nuls = text.GetLeadingNuls();
   if (const SeenDataRecord* record = FindRecord(*seen)) {
     seen->GoOnWith(*record);
-    if (!record->hasLines && position >= record->GetEnd()) NoteLinesBefore(position);
+    if (digests && !record->hasLines && position >= record->GetEnd()) {
+      NoteLinesBefore(position);
+    } else if (digests) {  // a header may tell the date
+      ForEachLine(seen->beginning, [&](std::string_view line, size_t) { digests->Read(line); });
+    }
   } else if (nuls > 0) {
     SkipTextAfter(nuls);
   }
@@ -234,9 +250,8 @@ bool LogDataReader::SkipSeenData() {
 }
 
 void LogDataReader::NoteLines(std::string_view lines) {
-  LineDigests digests = seen->lines.GetDigests();
   const auto note = [&](std::string_view line, size_t) {
-    if (const std::optional<uint64_t> digest = digests.Read(line)) seen->lines.Add(*digest);
+    if (const std::optional<uint64_t> digest = digests->Read(line)) seen->lines.Add(*digest);
   };
   const size_t rest = ForEachLine(lines, note);
   if (rest > 0) note(lines.substr(lines.size() - rest), 0);
@@ -244,7 +259,7 @@ void LogDataReader::NoteLines(std::string_view lines) {
 
 // Earlier versions did not note the lines that they had read.
 void LogDataReader::NoteLinesBefore(uint64_t end) {
-  if (!notesLines || !source.IsLocalFile()) return;
+  if (!source.IsLocalFile()) return;
   const std::string before = recent;
   Restart();
   std::string block;
@@ -263,28 +278,27 @@ void LogDataReader::NoteLinesBefore(uint64_t end) {
   seen->hasLines = seen->isWorthSaving = true;
 }
 
-// The text is not where it was. A log that begins with new lines is a new one. Else it was cut, edited, or come from a
-// backup: then lines that were read are left out, each for itself. False where hardly any was read.
+// The text is not where it was. A log that begins with new lines is a new one.
+// Else it was cut, edited, or come from a backup: then lines that were read are
+// left out, each for itself. False where hardly any was read.
 bool LogDataReader::LookForKnownLines() {
   const std::string log = source.GetNameOfLog();
-  if (!notesLines || !seen->lines.Has(log)) return false;
-  const LineDigests digests = seen->lines.GetDigests();
+  if (!digests || !seen->lines.Has(log)) return false;
   const int64_t since = FindEarliestKnown(seen->beginning, source.GetLatestTime());
-  FirstLines first(digests, source.mode == ReadMode::New ? SIZE_MAX : FirstLines::fewest);
+  FirstLines first(*digests, source.mode == ReadMode::New ? SIZE_MAX : FirstLines::fewest);
   LookAhead([&](std::string_view shown) { return first.Add(shown); });
-  const DigestCounts wanted = first.GetDigests();
-  const ReadLines::Known known = seen->lines.Find(log, since, &wanted);
+  const ReadLines::Known known = seen->lines.Find(log, since, &first.Get());
   const bool beginsWithKnownLines = first.BeginWith(known.lines);
   bool countsTwice = first.AreAmong(known.lines);
   // Of a log that is too long the first lines are not looked for.
   constexpr uint64_t shortestOfTooLong = ReadLines::mostLinesOfLog * 32;
   if (beginsWithKnownLines || (!known.areAll && source.GetFileSize() > shortestOfTooLong)) {
     DigestCounts lines = seen->lines.Find(log, since, nullptr).lines;
-    LogComparison comparison(digests, lines);
+    LogComparison comparison(*digests, lines);
     const bool isWhole = LookAhead([&](std::string_view shown) { return comparison.Add(shown); });
     const bool isMadeOfKnownLines = comparison.IsMadeOfKnownLines();
     if (isMadeOfKnownLines && beginsWithKnownLines) {
-      knownLines.emplace(std::move(lines), digests, isWhole ? comparison.GetEndOfKnown() : UINT64_MAX);
+      knownLines.emplace(std::move(lines), isWhole ? comparison.GetEndOfKnown() : UINT64_MAX);
       return seen->isWorthSaving = true;
     }
     countsTwice |= isMadeOfKnownLines;
@@ -313,11 +327,12 @@ void LogDataReader::EndKnownLines() {
   knownLines.reset();
 }
 
-// Lines without a time go with the one before them. Headers tell about the lines behind them.
+// Lines without a time go with the one before them. Headers tell about the
+// lines behind them.
 bool LogDataReader::WasLineRead(std::string_view line) {
-  if (line.starts_with('#')) return false;
   if (line.ends_with('\n')) line.remove_suffix(1);
-  const std::optional<uint64_t> digest = knownLines->digests.Read(line);
+  const std::optional<uint64_t> digest = digests->Read(line);
+  if (line.starts_with('#')) return false;
   if (digest) knownLines->wasRead = knownLines->lines.Take(*digest);
   if (digest && !knownLines->wasRead) seen->lines.Add(*digest);
   return knownLines->wasRead;
@@ -382,8 +397,9 @@ const SeenDataRecord* LogDataReader::FindRecord(const SeenData& records) {
   return nullptr;
 }
 
-// Earlier versions took the NULs at the beginning of a file for text, and counted them. So all logs with many of them
-// began alike, and what they read of one stands for all.
+// Earlier versions took the NULs at the beginning of a file for text, and
+// counted them. So all logs with many of them began alike, and what they read
+// of one stands for all.
 void LogDataReader::SkipTextAfter(uint64_t nuls) {
   const std::string beginning = std::string(std::min<uint64_t>(nuls, SeenData::beginningSize), '@') + seen->beginning;
   for (const SeenDataRecord* record : seen->FindRecords(beginning.substr(0, SeenData::beginningSize))) {
@@ -410,7 +426,8 @@ void LogDataReader::Restart() {
   StartText();
 }
 
-// False when the file is another one, which only begins like that of the record, or when it has lost text.
+// False when the file is another one, which only begins like that of the
+// record, or when it has lost text.
 bool LogDataReader::SkipKnownText(const SeenDataRecord& record) {
   const KnownEnd& end = record.end;
   // What comes only once has to be taken for the same.
@@ -424,7 +441,8 @@ bool LogDataReader::SkipKnownText(const SeenDataRecord& record) {
   return true;
 }
 
-// Whether a shorter file is one, where its lines cannot tell it, as they have no times.
+// Whether a shorter file is one, where its lines cannot tell it, as they have
+// no times.
 bool LogDataReader::IsOldCopy(const SeenDataRecord& record) const {
   const std::string pathname = source.GetTypeName();
   return pathname != record.logFilename && MayBePartsOfOneLog(pathname, record.logFilename) &&
@@ -458,8 +476,8 @@ void LogDataReader::SkipText(uint64_t bytes) {
   }
 }
 
-// An earlier run may have ended within a line. The rest of it, up to a line end or a hole, means nothing alone. Returns
-// whether there was any.
+// An earlier run may have ended within a line. The rest of it, up to a line end
+// or a hole, means nothing alone. Returns whether there was any.
 bool LogDataReader::SkipRestOfLine() {
   bool hasText = false;
   for (char last = recent.back(); last != '\n';) {

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <bitset>
 #include <cstring>
 #include <ctime>
 
@@ -128,7 +129,8 @@ void ReadLines::Store(const std::string& directory, unsigned permissions) {
   numWaiting = 0;
 }
 
-// Those of the file are read when somebody asks for them: most updates need none.
+// Those of the file are read when somebody asks for them: most updates need
+// none.
 const std::vector<ReadLines::StoredPart>& ReadLines::GetStoredParts() const {
   std::string block;
   uint64_t blockStart = 0;
@@ -167,7 +169,7 @@ void ReadLines::ReadPart(const StoredPart& part, const std::function<void(std::s
   }
 }
 
-ReadLines::Known ReadLines::Find(std::string_view name, int64_t since, const DigestCounts* wanted) const {
+ReadLines::Known ReadLines::Find(std::string_view name, int64_t since, const std::vector<uint64_t>* wanted) const {
   const uint64_t digestOfName = GetDigestOfName(name);
   uint64_t numLines = 0;
   const auto isNeeded = [&](const PartHeader& part) {
@@ -185,13 +187,21 @@ ReadLines::Known ReadLines::Find(std::string_view name, int64_t since, const Dig
     if (isNeeded(*part)) older.push_back(&*part);
   }
 
-  Known known{DigestCounts(wanted ? wanted->GetRoom() : std::min(numLines, mostLinesOfLog)),
-              numLines <= mostLinesOfLog};
+  // Most lines are no wanted ones, as their last bits tell.
+  std::bitset<1 << 16> lastBits;
+  DigestCounts those(wanted ? wanted->size() : 0);
+  if (wanted) {
+    those.Add(*wanted);
+    for (uint64_t digest : *wanted) lastBits.set(digest % lastBits.size());
+  }
+  const auto isWanted = [&](uint64_t digest) { return lastBits[digest % lastBits.size()] && those.Has(digest); };
+
+  Known known{DigestCounts(wanted ? wanted->size() : std::min(numLines, mostLinesOfLog)), numLines <= mostLinesOfLog};
   std::vector<uint64_t> found;
   const auto use = [&](std::span<const uint64_t> digests) {
     if (!wanted) return known.lines.Add(digests);
     found.clear();
-    std::ranges::copy_if(digests, std::back_inserter(found), [&](uint64_t digest) { return wanted->Has(digest); });
+    std::ranges::copy_if(digests, std::back_inserter(found), isWanted);
     known.lines.Add(found);
   };
   for (const WaitingPart* part : newest) use(part->digests);
@@ -200,7 +210,9 @@ ReadLines::Known ReadLines::Find(std::string_view name, int64_t since, const Dig
 }
 
 void ReadLines::ForgetOldLines(const std::string& directory, unsigned permissions) {
-  if (endOfStored == startSize) return;  // nobody has looked for lines, so it would take long to go through them
+  if (endOfStored == startSize)
+    return;  // nobody has looked for lines, so it would take long to go through
+             // them
   constexpr int64_t longestMemory = 400 * 24 * 3600;
   const auto isOld = [now = time(nullptr)](const PartHeader& part) { return part.readAt < now - longestMemory; };
   uint64_t numLines = 0, numOld = 0;
