@@ -116,7 +116,7 @@ LineCounts LogReading::Read(LineHandler& handler, bool inRounds) {
   while (isInFile || reader.NextFile()) {
     hasFile = true;
     if (!isInFile) BeginLogFile(handler, data.GetSkippedBeginning());
-    if (!isInFile && source->IsLocalFile() && data.GetSkippedBeginning().empty()) handler.BeginWholeFile();
+    if (!isInFile && source->IsLocalFile() && data.GivesWholeFile()) handler.BeginWholeFile();
     isInFile = !ReadFile(handler, inRounds);
     if (isInFile) break;
   }
