@@ -9,6 +9,7 @@
 #include "base/dates.h"
 #include "base/debug_output.h"
 #include "base/errors.h"
+#include "base/threads.h"
 #include "config/config_node.h"
 #include "config/display_format.h"
 #include "config/node_access.h"
@@ -20,12 +21,16 @@
 #include "reports/chosen_sessions.h"
 #include "reports/entry_search.h"
 #include "reports/report_query.h"
+#include "reports/session_numbers.h"
 
 namespace {
 
 int GetFieldOption(SQLDatabase& database, const char* unknownField) {
   int field = database.GetFields().FindField(OptionText(database.GetContext().processState.commandLine, "field_name"));
   if (field == -1) throw Error(unknownField);
+  if (!database.GetFields().GetField(field).HasItemNums() || database.GetFields().IsSessionField(field)) {
+    throw Error("$lang_messages.ERROR_CHECK_WITHOUT_ITEMS", {database.GetFields().GetField(field).GetName()});
+  }
   return field;
 }
 
@@ -72,24 +77,37 @@ void PrintTotal(RunContext& ctx, const DatabaseFieldDef& field, std::string_view
 // The totals of the sessions that the filters choose, by their fields. Without sessions there is no first and last
 // time.
 std::map<int, int64_t> SumSessions(SQLDatabase& database) {
+  const DatabaseFieldNumbers& numbers = database.GetFields().Numbers();
+  if (!database.GetFields().AreSessionsPossible()) return {{numbers.ssessions, 0}};
   const DerivedTablesInUse inUse(database);
   ReportFields fields(database);
-  const DatabaseFieldNumbers& numbers = fields.fields.Numbers();
   const FilterCondition filter =
       ResolveFilter(database, fields, MakeFilter(database.GetProfile(), GetCurrentView(database.GetContext()), {}));
-  std::map<int, int64_t> totals;
-  std::set<uint32_t> visitors;
-  int64_t begin = INT64_MAX, end = INT64_MIN;
-  ChosenSessions(database, fields, filter).ForEach([&](const Session& session, rownum_t) {
-    for (int field : {numbers.ssessions, numbers.ssessionEntrances, numbers.ssessionExits}) totals[field]++;
-    totals[numbers.ssessionEvents] += static_cast<int64_t>(session.pages.size());
-    totals[numbers.ssessionDuration] += session.GetDuration();
-    visitors.insert(session.visitor);
-    begin = std::min(begin, session.begin);
-    end = std::max(end, session.pages.back().time);
+  struct alignas(cacheLine) PartOfThread {
+    SessionNumbers numbers;
+    std::set<uint32_t> visitors;
+    TimeRange time = noTime;
+  };
+  std::vector<PartOfThread> parts(GetThreadCount());
+  ChosenSessions(database, fields, filter).ForEach(parts.size(), [&](size_t thread, const Session& session, rownum_t) {
+    parts[thread].numbers.AddSession(session);
+    parts[thread].visitors.insert(session.visitor);
+    parts[thread].time.Include({session.begin, session.pages.back().time});
   });
-  totals[numbers.ssessionUsers] = static_cast<int64_t>(visitors.size());
-  if (!visitors.empty()) totals.insert({{numbers.ssessionBegin, begin}, {numbers.ssessionEnd, end}});
+  PartOfThread all;
+  for (PartOfThread& part : parts) {
+    all.numbers.AddUp(part.numbers);
+    all.visitors.merge(part.visitors);
+    all.time.Include(part.time);
+  }
+  const auto sessions = static_cast<int64_t>(all.numbers.sessions);
+  std::map<int, int64_t> totals = {{numbers.ssessions, sessions},
+                                   {numbers.ssessionEntrances, sessions},
+                                   {numbers.ssessionExits, sessions},
+                                   {numbers.ssessionEvents, all.numbers.pageViews},
+                                   {numbers.ssessionDuration, all.numbers.duration},
+                                   {numbers.ssessionUsers, all.visitors.size()}};
+  if (sessions > 0) totals.insert({{numbers.ssessionBegin, all.time.first}, {numbers.ssessionEnd, all.time.last}});
   return totals;
 }
 

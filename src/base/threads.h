@@ -21,3 +21,7 @@ void ShareProcessors(size_t processes);
 // Runs the body for the numbers 0 to count - 1, each in a thread of its own, or one after the other while threads are
 // off. When all have ended, the first error that left one of them is thrown again.
 void RunSideBySide(size_t count, const std::function<void(size_t)>& body);
+
+// What each thread writes often gets lines of its own in the caches of the processors, by alignas(cacheLine): on a
+// common one, each thread would wait for the others.
+inline constexpr size_t cacheLine = 64;

@@ -6,6 +6,7 @@
 
 #include "base/directories.h"
 #include "base/errors.h"
+#include "base/files.h"
 #include "config/config_node.h"
 #include "database/database.h"
 #include "database/derived_tables.h"
@@ -13,6 +14,7 @@
 #include "database/table_access.h"
 #include "engine/tables/table_cells.h"
 #include "engine/tables/temporary_tables.h"
+#include "logs/sources/read_lines.h"
 #include "tasks/task_progress.h"
 
 namespace {
@@ -123,6 +125,8 @@ void CopyInfo(SQLDatabase& source, SQLDatabase& target) {
   copy.GetNode()->DeleteAllSubnodes();
   for (ConfigNode* part : info.GetNode()->Subnodes()) copy.GetNode()->InsertSubnode(part->Clone());
   copy.SaveCollectedEntries(info.ReadCollectedEntries());
+  CopyFile(source.GetProfile().GetMainDirectory() + ReadLines::fileName,
+           target.GetProfile().GetMainDirectory() + ReadLines::fileName, false);
   target.SetExtent(source.GetExtent());
   copy.Write();
 }

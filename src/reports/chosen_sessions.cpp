@@ -214,61 +214,39 @@ bool ChosenSessions::AddPages(const SomeRows& some, rownum_t row, std::vector<Se
   return row < some.end || row == table->GetNumRows();
 }
 
-// Threads read the sessions of some parts of the table, which are then taken one after the other.
-void ChosenSessions::ForEach(const std::function<void(const Session&, rownum_t)>& take) const {
+void ChosenSessions::ForEach(size_t threads, const TakeSession& take) const {
+  constexpr rownum_t rowsBehind = 200;  // most sessions end in these
   const std::vector<RowRange> parts = CutIntoParts(ranges, table->GetNumRows(), rowsOfPart);
-  std::vector<SessionsOfPart> sessionsOfParts(std::min<size_t>(parts.size(), 2 * GetThreadCount()));
-  Session session;
-  for (size_t first = 0; first < parts.size(); first += sessionsOfParts.size()) {
-    const size_t count = std::min(sessionsOfParts.size(), parts.size() - first);
-    std::atomic<size_t> next = 0;
-    RunSideBySide(std::min<size_t>(count, GetThreadCount()), [&](size_t) {
-      for (size_t i; (i = next++) < count;) ReadSessions(parts[first + i], sessionsOfParts[i]);
-    });
-    for (size_t i = 0; i < count; i++) {
-      auto page = sessionsOfParts[i].pages.begin();
-      for (const auto& [firstRow, begin, visitor, pageCount] : sessionsOfParts[i].sessions) {
-        session.begin = begin;
-        session.visitor = visitor;
-        session.pages.assign(page, page + pageCount);
-        page += pageCount;
-        take(session, firstRow);
+  std::atomic<size_t> nextPart = 0;
+  RunSideBySide(std::clamp<size_t>(parts.size(), 1, threads), [&](size_t thread) {
+    std::vector<char> copy;
+    Session session;
+    for (size_t number; (number = nextPart++) < parts.size();) {
+      const RowRange part = parts[number];
+      const SomeRows some = CopyRows(*table, {part.first, std::min(part.end + rowsBehind, table->GetNumRows())}, copy);
+      for (rownum_t row = part.first; row < part.end; row++) {
+        if (Begins(some.Get(row)) && ReadSession(some, row, session)) take(thread, session, row);
       }
     }
-  }
+  });
 }
 
-// Those that begin there.
-void ChosenSessions::ReadSessions(RowRange part, SessionsOfPart& result) const {
-  constexpr rownum_t rowsBehind = 200;  // most sessions end in these
-  const rownum_t end = std::min(part.end + rowsBehind, table->GetNumRows());
-  auto& [sessions, pages, copy] = result;
-  const SomeRows some = CopyRows(*table, {part.first, end}, copy);
-  sessions.clear();
-  pages.clear();
-  pages.reserve(end - part.first);
-  for (rownum_t row = part.first; row < part.end; row++) {
-    if (!Begins(some.Get(row))) continue;
-    const size_t firstPage = pages.size();
-    bool sessionPasses = false;
-    if (!AddPages(some, row, pages, sessionPasses)) {
-      pages.resize(firstPage);
-      AddPages(GetAllRows(), row, pages, sessionPasses);
-    }
-    if (!sessionPasses) pages.resize(firstPage);
-    if (pages.size() == firstPage) continue;
-    sessions.push_back({.firstRow = row,
-                        .begin = ReadTime(some.Get(row), *begin),
-                        .visitor = ReadItem(some.Get(row), *visitor, highestVisitor),
-                        .pageCount = static_cast<uint32_t>(pages.size() - firstPage)});
+// False when it does not pass.
+bool ChosenSessions::ReadSession(const SomeRows& some, rownum_t firstRow, Session& session) const {
+  bool sessionPasses = false;
+  session.pages.clear();
+  if (!AddPages(some, firstRow, session.pages, sessionPasses)) {
+    session.pages.clear();
+    AddPages(GetAllRows(), firstRow, session.pages, sessionPasses);
   }
+  session.begin = ReadTime(some.Get(firstRow), *begin);
+  session.visitor = ReadItem(some.Get(firstRow), *visitor, highestVisitor);
+  return sessionPasses && !session.pages.empty();
 }
 
 Session ChosenSessions::Read(rownum_t firstRow) const {
-  Session session = {.begin = ReadTime(GetRow(firstRow), *begin),
-                     .visitor = ReadItem(GetRow(firstRow), *visitor, highestVisitor)};
-  bool sessionPasses;
-  AddPages(GetAllRows(), firstRow, session.pages, sessionPasses);
+  Session session;
+  ReadSession(GetAllRows(), firstRow, session);
   return session;
 }
 
@@ -285,12 +263,16 @@ std::shared_ptr<const std::vector<bool>> FindSessionRows(SQLDatabase& database, 
   }
   auto rows = std::make_shared<std::vector<bool>>(database.GetNumRows());
   const ChosenSessions all(database, fields, {});
-  all.ForEach([&](const Session& session, rownum_t firstRow) {
+  std::vector<std::vector<rownum_t>> wanted(GetThreadCount());
+  all.ForEach(wanted.size(), [&](size_t thread, const Session& session, rownum_t firstRow) {
     bool isWanted = condition.kind == FilterCondition::Kind::SessionStart
                         ? session.begin >= condition.time.first && session.begin <= condition.time.last
                         : std::ranges::any_of(session.pages, [&](auto& page) { return pages.Contains(page.item); });
-    if (isWanted) all.MarkEntries(firstRow, *rows);
+    if (isWanted) wanted[thread].push_back(firstRow);
   });
+  for (const std::vector<rownum_t>& ofThread : wanted) {
+    for (rownum_t firstRow : ofThread) all.MarkEntries(firstRow, *rows);
+  }
   return rows;
 }
 

@@ -42,28 +42,18 @@ class ChosenSessions {
  public:
   ChosenSessions(SQLDatabase& database, ReportFields& fields, const FilterCondition& resolvedFilter);
 
-  // In the order of their ends. The row by which a session can be read again is that of its first page.
-  void ForEach(const std::function<void(const Session& session, rownum_t firstRow)>& take) const;
+  // So many threads take them at once, each with a number from 0 on. The row by which a session can be read again is
+  // that of its first page.
+  using TakeSession = std::function<void(size_t thread, const Session& session, rownum_t firstRow)>;
+  void ForEach(size_t threads, const TakeSession& take) const;
   Session Read(rownum_t firstRow) const;
   // Sets the flags of its log entries, by their rows in the main table.
   void MarkEntries(rownum_t firstRow, std::vector<bool>& entries) const;
 
  private:
   void FindPassingRows(SQLDatabase& database, ReportFields& fields, const FilterCondition& filter);
-  // Sessions without their pages, and these one after the other.
-  struct SessionsOfPart {
-    struct Place {
-      rownum_t firstRow;
-      int64_t begin;
-      uint32_t visitor;
-      uint32_t pageCount;
-    };
-    std::vector<Place> sessions;
-    std::vector<Session::Page> pages;
-    std::vector<char> copy;  // of the rows
-  };
-  void ReadSessions(RowRange part, SessionsOfPart& result) const;
   SomeRows GetAllRows() const { return {rows, rowSize, 0, table->GetNumRows()}; }
+  bool ReadSession(const SomeRows& some, rownum_t firstRow, Session& session) const;
   // Adds the pages of the session that begins in this row. False when it goes on behind these rows.
   bool AddPages(const SomeRows& some, rownum_t row, std::vector<Session::Page>& pages, bool& passes) const;
   bool Begins(const char* row) const { return ReadIntCell(row, *entrances) == 1; }

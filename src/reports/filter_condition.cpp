@@ -60,6 +60,11 @@ TimeRange GetTimeOfItem(const std::string& dateItem) {
   return {first, first + GetDateBucketSeconds(dateItem) - 1};
 }
 
+// From one to the other, whichever was named first.
+TimeRange GetTimeBetween(const TimeRange& a, const TimeRange& b) {
+  return b.last < a.first ? TimeRange{b.first, a.last} : TimeRange{a.first, b.last};
+}
+
 [[noreturn]] void RaiseNoDate(std::string_view text) {
   throw PlainError("'" + std::string(text) + "' is no date. Write it like 05/Mar/2024 or 05/Mar/2024 14:30:00");
 }
@@ -130,7 +135,7 @@ std::optional<TimeRange> FindDaysAt(std::string_view text, int64_t now) {
   const std::string_view end = text.substr(divider + 1);
   std::optional<TimeRange> last = FindPeriod(end);
   if (!last && end.ends_with("-31")) last = FindPeriod(end.substr(0, end.size() - 3));  // whatever the last day is
-  return last ? std::optional(TimeRange{first->first, last->last}) : std::nullopt;
+  return last ? std::optional(GetTimeBetween(*first, *last)) : std::nullopt;
 }
 
 // --- The text as a whole
@@ -360,7 +365,7 @@ class FilterReader {
     const std::string_view first = ReadDate();
     if (!Take("-")) RaiseMalformed(start);
     SkipBlanks();
-    return MakeDuring({ReadPeriod(first).first, ReadPeriod(ReadDate()).last});
+    return MakeDuring(GetTimeBetween(ReadPeriod(first), ReadPeriod(ReadDate())));
   }
 
   // A time follows its date behind one blank.
@@ -552,13 +557,12 @@ std::optional<TimeRange> FindTimeOfDay(std::string_view text) {
   auto find = [](std::string_view part) { return FindDateItem(TrimTrailingWhitespace(TrimLeadingWhitespace(part))); };
   const std::string first = find(std::string_view(typed).substr(0, dash));
   if (first.empty()) return {};
-  TimeRange time = GetTimeOfItem(first);
+  const TimeRange time = GetTimeOfItem(first);
   constexpr int secondsPerHour = 3600;
   if (dash == typed.npos) return time.last - time.first < secondsPerHour ? std::optional(time) : std::nullopt;
   const std::string last = find(std::string_view(typed).substr(dash + 1));
   if (last.empty()) return {};
-  const TimeRange end = GetTimeOfItem(last);
-  return end.last < time.first ? TimeRange{end.first, time.last} : TimeRange{time.first, end.last};
+  return GetTimeBetween(time, GetTimeOfItem(last));
 }
 
 std::optional<TimeRange> FindDays(std::string_view text, int64_t now) {

@@ -1,6 +1,8 @@
 #include "reports/session_answers.h"
 
 #include <algorithm>
+#include <functional>
+#include <numeric>
 
 #include "config/config_node.h"
 #include "config/database_fields.h"
@@ -11,38 +13,10 @@
 
 namespace {
 
-ReportCell Divide(double number, uint64_t divider) {
-  return divider == 0 ? ReportCell() : ReportCell::OfFloat(number / static_cast<double>(divider));
-}
+constexpr size_t hoursOfDay = 24;
+constexpr uint32_t everybody[] = {0};  // the only group of all visitors
 
 }  // namespace
-
-void SessionNumbers::AddSession(const Session& session) {
-  sessions++;
-  pageViews += session.pages.size();
-  pagesWithTime += session.pages.size() - 1;
-  duration += session.GetDuration();
-}
-
-ReportCell SessionNumbers::GetCell(SessionNumber number) const {
-  switch (number) {
-    case SessionNumber::Sessions:
-      return ReportCell::OfInt(static_cast<int64_t>(sessions));
-    case SessionNumber::Visitors:
-      return ReportCell::OfInt(static_cast<int64_t>(visitors));
-    case SessionNumber::PageViews:
-      return ReportCell::OfInt(static_cast<int64_t>(pageViews));
-    case SessionNumber::PagesASession:
-      return Divide(static_cast<double>(pageViews), sessions);
-    case SessionNumber::TimeASession:
-      return Divide(static_cast<double>(duration), sessions);
-    case SessionNumber::TimeAPage:
-      return Divide(static_cast<double>(duration), pagesWithTime);
-    case SessionNumber::None:
-      break;
-  }
-  return {};
-}
 
 // --- All sessions
 
@@ -53,23 +27,39 @@ SessionAnswer::SessionAnswer(SQLDatabase& database, ReportFields& fields, const 
       fields(fields),
       element(element),
       chosen(database, fields, *scope.filter),
-      visitors(fields.GetItems(fields.fields.Numbers().sessionVisitorId).GetHighest()) {
+      sessionsOfHours(hoursOfDay) {
   if (scope.time.first > scope.time.last) return;
   axis.emplace(fields.fields, scope.time);
   sessionsOfTimes.resize(axis->GetTimes().size());
 }
 
 void SessionAnswer::TakeTotals() {
-  chosen.ForEach([&](const Session& session, rownum_t firstRow) {
-    all.AddSession(session);
-    if (!visitors.Contains(session.visitor)) {
-      visitors.Add(session.visitor);
-      all.visitors++;
-    }
-    if (axis) sessionsOfTimes[axis->FindPlace(session.begin)]++;
-    sessionsOfHours[session.begin / secondsPerHour % 24]++;
-    Add(session, firstRow);
+  struct alignas(cacheLine) PartOfThread {
+    SessionNumbers numbers;
+    DistinctValues::Part visitors;
+    std::vector<uint64_t> sessionsOfTimes, sessionsOfHours;
+  };
+  DistinctValues visitors(1, fields.GetItems(fields.fields.Numbers().sessionVisitorId).GetHighest());
+  const PartOfThread none = {.sessionsOfTimes = sessionsOfTimes, .sessionsOfHours = sessionsOfHours};
+  std::vector<PartOfThread> parts(threads, none);
+  chosen.ForEach(threads, [&](size_t thread, const Session& session, rownum_t firstRow) {
+    PartOfThread& part = parts[thread];
+    part.numbers.AddSession(session);
+    visitors.Add(everybody, {{session.visitor}}, part.visitors);
+    if (axis) part.sessionsOfTimes[axis->FindPlace(session.begin)]++;
+    part.sessionsOfHours[session.begin / secondsPerHour % hoursOfDay]++;
+    Add(thread, session, firstRow);
   });
+  const auto addUp = [](std::vector<uint64_t>& sums, const std::vector<uint64_t>& numbers) {
+    std::ranges::transform(sums, numbers, sums.begin(), std::plus());
+  };
+  for (PartOfThread& part : parts) {
+    all.AddUp(part.numbers);
+    visitors.Take(std::move(part.visitors));
+    addUp(sessionsOfTimes, part.sessionsOfTimes);
+    addUp(sessionsOfHours, part.sessionsOfHours);
+  }
+  all.visitors = visitors.Count(everybody)[0];
 }
 
 std::vector<ReportCell> SessionAnswer::GetTotals() const {
@@ -90,7 +80,7 @@ void SessionAnswer::WriteMore(ConfigNode* result) const {
     axis->WriteGraph(result, fields, "sessions", numbers);
   }
   ConfigNode* hours = AddSubnode(result, "hours");
-  for (int hour = 0; hour < 24; hour++) {
+  for (size_t hour = 0; hour < hoursOfDay; hour++) {
     WriteNumberNode(hours, std::to_string(hour), ReportCell::OfInt(static_cast<int64_t>(sessionsOfHours[hour])));
   }
 }
@@ -106,59 +96,66 @@ SessionTableAnswer::SessionTableAnswer(SQLDatabase& database, ReportFields& fiel
            : element.type == "session_pages"   ? Pages
                                                : Visitors),
       items(fields.GetItems(columns[0].field)),
-      numbers(items.GetHighest() + 1),
-      lastSession(items.GetHighest() + 1),
-      visitorsOfDays(kind == Days ? items.GetHighest() + 1 : 0),
-      shown(element.largestFirst, element.endRow) {}
-
-void SessionTableAnswer::Add(const Session& session, rownum_t) {
-  if (kind == Days) return AddDay(session);
-  if (kind == Visitors) return numbers[session.visitor].AddSession(session);
-  AddPages(session);
+      numbers(items.GetHighest() + 1, kind != EntryPages && kind != ExitPages),
+      visitorsOfDays(kind == Days ? items.GetHighest() + 1 : 0,
+                     fields.GetItems(fields.fields.Numbers().sessionVisitorId).GetHighest()),
+      shown(element.largestFirst, element.endRow) {
+  constexpr size_t mostMemory = 512 << 20;
+  threads = std::clamp<size_t>(mostMemory / numbers.GetMemory(), 1, threads);
+  parts.resize(threads, {numbers});
+  if (kind != Days || scope.time.first > scope.time.last) return;
+  days.emplace(scope.time, TimeAxis::Day);
+  for (int64_t day : days->GetTimes()) itemsOfDays.push_back(items.Find(TimeAxis::GetItemText(day, TimeAxis::Day)));
 }
 
-void SessionTableAnswer::AddDay(const Session& session) {
-  if (session.begin / secondsPerDay != day) {
-    day = session.begin / secondsPerDay;
-    dayItem = items.Find(TimeAxis::GetItemText(session.begin, TimeAxis::Day));
+void SessionTableAnswer::Add(size_t thread, const Session& session, rownum_t) {
+  PartOfThread& part = parts[thread];
+  if (kind == Days) {
+    AddToDay(session, part);
+  } else if (kind == Visitors) {
+    part.numbers.AddSession(session.visitor, session);
+  } else {
+    AddToPages(session, part);
   }
-  numbers[dayItem].AddSession(session);
-  if (session.visitor != 0) visitorsOfDays[dayItem].push_back(session.visitor);
 }
 
-void SessionTableAnswer::AddPages(const Session& session) {
+void SessionTableAnswer::AddToDay(const Session& session, PartOfThread& part) {
+  if (!days) return;
+  const uint32_t day = itemsOfDays[days->FindPlace(session.begin)];
+  part.numbers.AddSession(day, session);
+  visitorsOfDays.Add({{day}}, {{session.visitor}}, part.visitors);
+}
+
+void SessionTableAnswer::AddToPages(const Session& session, PartOfThread& part) {
+  for (const Session::Page& page : session.pages) part.numbers.AddPageView(page.item);
+  if (kind == EntryPages) return part.numbers.AddSession(session.pages.front().item);
+  if (kind == ExitPages) return part.numbers.AddSession(session.pages.back().item);
+  part.pages.clear();
   for (const Session::Page& page : session.pages) {
-    SessionNumbers& ofPage = numbers[page.item];
-    ofPage.pageViews++;
-    if (&page != &session.pages.back()) ofPage.pagesWithTime++;
-    ofPage.duration += page.duration;
-    if (kind == Pages && lastSession[page.item] != all.sessions) {
-      lastSession[page.item] = all.sessions;
-      ofPage.sessions++;
-    }
+    if (&page != &session.pages.back()) part.numbers.AddTime(page.item, page.duration);
+    part.pages.push_back(page.item);
   }
-  if (kind == EntryPages) numbers[session.pages.front().item].sessions++;
-  if (kind == ExitPages) numbers[session.pages.back().item].sessions++;
-}
-
-void SessionTableAnswer::CountVisitorsOfDays() {
-  std::vector<uint32_t> lastDays(fields.GetItems(fields.fields.Numbers().sessionVisitorId).GetHighest() + 1);
-  for (uint32_t day = 0; day < visitorsOfDays.size(); day++) {
-    for (uint32_t visitor : visitorsOfDays[day]) {
-      numbers[day].visitors += lastDays[visitor] != day + 1;
-      lastDays[visitor] = day + 1;
-    }
-  }
+  std::ranges::sort(part.pages);
+  part.pages.erase(std::ranges::unique(part.pages).begin(), part.pages.end());
+  for (uint32_t page : part.pages) part.numbers.AddSession(page);
 }
 
 void SessionTableAnswer::TakeTotals() {
   SessionAnswer::TakeTotals();
-  if (kind == Days) CountVisitorsOfDays();
+  for (PartOfThread& part : parts) {
+    numbers.AddUp(part.numbers);
+    visitorsOfDays.Take(std::move(part.visitors));
+  }
+  if (kind == Days) {
+    std::vector<uint32_t> all(items.GetHighest() + 1);
+    std::iota(all.begin(), all.end(), 0);
+    numbers.SetVisitors(visitorsOfDays.Count(all));
+  }
   std::optional<ItemSet> found;
   if (!element.find.empty()) found = FindItemsWithWords(items, fields.GetLabels(columns[0].field), element.find);
-  for (uint32_t item = 0; item < numbers.size(); item++) {
-    if (numbers[item].sessions == 0 || (found && !found->Contains(item))) continue;
-    shown.Add({numbers[item].GetCell(columns[element.sortColumn].sessionNumber).AsFloat(), item});
+  for (uint32_t item = 0; item <= items.GetHighest(); item++) {
+    if (!numbers.HasSessions(item) || (found && !found->Contains(item))) continue;
+    shown.Add({numbers.Get(item).GetCell(columns[element.sortColumn].sessionNumber).AsFloat(), item});
   }
 }
 
@@ -172,8 +169,10 @@ void SessionTableAnswer::GiveRows(const TakeRow& takeRow) {
   };
   std::vector<ReportCell> cells(columns.size());
   for (const RankedRow& row : TakeRowsInOrder(shown.Get(), order, element.firstRow, element.endRow, addSortText)) {
-    cells[0] = ReportCell::OfItem(static_cast<uint32_t>(row.row));
-    for (size_t i = 1; i < cells.size(); i++) cells[i] = numbers[row.row].GetCell(columns[i].sessionNumber);
+    const auto item = static_cast<uint32_t>(row.row);
+    const SessionNumbers ofItem = numbers.Get(item);
+    cells[0] = ReportCell::OfItem(item);
+    for (size_t i = 1; i < cells.size(); i++) cells[i] = ofItem.GetCell(columns[i].sessionNumber);
     takeRow(cells);
   }
 }

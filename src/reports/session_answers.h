@@ -2,25 +2,16 @@
 
 #include <optional>
 
+#include "base/threads.h"
+#include "engine/tables/distinct_values.h"
 #include "engine/tables/row_order.h"
 #include "reports/chosen_sessions.h"
 #include "reports/element_answer.h"
+#include "reports/session_numbers.h"
 #include "reports/table_answer.h"
 #include "reports/time_axis.h"
 
 class SQLDatabase;
-
-// The numbers of some sessions, as the columns of reports show them.
-struct SessionNumbers {
-  void AddSession(const Session& session);
-  ReportCell GetCell(SessionNumber number) const;
-
-  uint64_t sessions = 0;
-  uint64_t visitors = 0;
-  uint64_t pageViews = 0;
-  uint64_t pagesWithTime = 0;  // which have a next page
-  int64_t duration = 0;        // in seconds
-};
 
 // What all reports on sessions have: the sessions that the filter chooses, and their numbers.
 class SessionAnswer : public ElementAnswer {
@@ -37,20 +28,20 @@ class SessionAnswer : public ElementAnswer {
   void WriteMore(ConfigNode* result) const override;
 
  protected:
-  // Gets all chosen sessions.
-  virtual void Add(const Session& session, rownum_t firstRow) = 0;
+  // Gets all chosen sessions, from several threads at once, each with a number below `threads`.
+  virtual void Add(size_t thread, const Session& session, rownum_t firstRow) = 0;
 
   RunContext& ctx;
   ReportFields& fields;
   const ReportElement& element;
   const ChosenSessions chosen;
-  SessionNumbers all;
+  size_t threads = GetThreadCount();  // that count
 
  private:
-  ItemSet visitors;
+  SessionNumbers all;
   std::optional<TimeAxis> axis;
   std::vector<uint64_t> sessionsOfTimes;
-  uint64_t sessionsOfHours[24] = {};
+  std::vector<uint64_t> sessionsOfHours;
 };
 
 // A table of days, pages or visitors with the numbers of their sessions. A session belongs to the day on which it
@@ -66,18 +57,22 @@ class SessionTableAnswer final : public SessionAnswer {
 
  private:
   enum Kind { Days, EntryPages, ExitPages, Pages, Visitors };
+  struct alignas(cacheLine) PartOfThread {
+    ItemNumbers numbers;
+    DistinctValues::Part visitors;
+    std::vector<uint32_t> pages;  // of one session
+  };
 
-  void Add(const Session& session, rownum_t firstRow) override;
-  void AddDay(const Session& session);
-  void AddPages(const Session& session);
-  void CountVisitorsOfDays();
+  void Add(size_t thread, const Session& session, rownum_t firstRow) override;
+  void AddToDay(const Session& session, PartOfThread& part);
+  void AddToPages(const Session& session, PartOfThread& part);
 
   const Kind kind;
   const FieldItems& items;
-  std::vector<SessionNumbers> numbers;                // by item
-  std::vector<uint64_t> lastSession;                  // the number of the last one that was counted for the page
-  std::vector<std::vector<uint32_t>> visitorsOfDays;  // for each session, by the item of its day
-  int64_t day = -1;                                   // of the last session, and its item
-  uint32_t dayItem = 0;
+  ItemNumbers numbers;
+  std::vector<PartOfThread> parts;
+  std::optional<TimeAxis> days;
+  std::vector<uint32_t> itemsOfDays;
+  DistinctValues visitorsOfDays;
   FirstRows shown;  // whose rows are items
 };

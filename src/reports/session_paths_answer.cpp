@@ -1,6 +1,7 @@
 #include "reports/session_paths_answer.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "config/config_node.h"
 #include "reports/element_nodes.h"
@@ -54,23 +55,42 @@ void SessionPathsAnswer::Open(std::string_view path) {
       return;
     }
     auto& next = branch->open[pages.Find(UnescapePage(page))];
-    if (!next) next = std::make_unique<Branch>();
+    if (!next) next = std::make_unique<Branch>(threads);
     branch = next.get();
   }
 }
 
-void SessionPathsAnswer::Add(const Session& session, rownum_t) {
+void SessionPathsAnswer::Add(size_t thread, const Session& session, rownum_t) {
   auto page = session.pages.begin();
   if (isThroughPage) page = std::ranges::find(session.pages, through, &Session::Page::item);
   if (page == session.pages.end()) return;
   Branch* branch = &tree;
   for (; page != session.pages.end(); ++page) {
-    branch->sessionsOfPages[page->item]++;
+    branch->nextPages[thread].pages.push_back(page->item);
     auto next = branch->open.find(page->item);
     if (next == branch->open.end()) return;
     branch = next->second.get();
   }
-  branch->exits++;
+  branch->nextPages[thread].pages.push_back(exit);
+}
+
+void SessionPathsAnswer::TakeTotals() {
+  SessionAnswer::TakeTotals();
+  std::vector<uint32_t> sessionsOfPages(pages.GetHighest() + 1);
+  CountSessions(tree, sessionsOfPages);
+}
+
+void SessionPathsAnswer::CountSessions(Branch& branch, std::vector<uint32_t>& sessionsOfPages) {
+  std::vector<uint32_t> found;
+  for (const PagesOfThread& some : branch.nextPages) {
+    for (uint32_t page : some.pages) {
+      if (sessionsOfPages[page]++ == 0) found.push_back(page);
+    }
+  }
+  for (uint32_t page : found) {
+    branch.rows.push_back({static_cast<double>(std::exchange(sessionsOfPages[page], 0)), page});
+  }
+  for (auto& [page, next] : branch.open) CountSessions(*next, sessionsOfPages);
 }
 
 void SessionPathsAnswer::GiveRows(const TakeRow& takeRow) {
@@ -79,21 +99,17 @@ void SessionPathsAnswer::GiveRows(const TakeRow& takeRow) {
 
 void SessionPathsAnswer::GiveBranch(const Branch& branch, size_t depth, const std::string& path,
                                     const TakeRow& takeRow) {
-  constexpr uint32_t exit = 0;  // no page
-  std::vector<RankedRow> rows;
-  for (auto [page, sessions] : branch.sessionsOfPages) rows.push_back({static_cast<double>(sessions), page});
-  if (branch.exits > 0) rows.push_back({static_cast<double>(branch.exits), exit});
-  const size_t rowCount = rows.size();
+  const size_t rowCount = branch.rows.size();
   const size_t first = depth == 0 ? element.firstRow : 0;
   const size_t end = depth == 0 ? element.endRow : branch.showsAll ? rowCount : nextPagesShown;
   auto addSortText = [&](uint64_t page, std::string& text) {
     const std::string item = pages.GetText(static_cast<uint32_t>(page));
     AddSortText(item, item, text);
   };
-  std::vector<RankedRow> shownRows = TakeRowsInOrder(std::move(rows), {}, first, end, addSortText);
+  std::vector<RankedRow> shownRows = TakeRowsInOrder(branch.rows, {}, first, end, addSortText);
 
-  uint64_t sessionsLeft = branch.exits;
-  for (auto [page, sessions] : branch.sessionsOfPages) sessionsLeft += sessions;
+  uint64_t sessionsLeft = 0;
+  for (const RankedRow& row : branch.rows) sessionsLeft += static_cast<uint64_t>(row.rank);
   for (const RankedRow& row : shownRows) {
     auto page = static_cast<uint32_t>(row.row);
     auto sessions = static_cast<uint64_t>(row.rank);

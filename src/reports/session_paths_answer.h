@@ -23,14 +23,21 @@ class SessionPathsAnswer final : public SessionAnswer {
   SessionPathsAnswer(SQLDatabase& database, ReportFields& fields, const ReportElement& element,
                      const ReportScope& scope);
 
+  void TakeTotals() override;
   void GiveRows(const TakeRow& takeRow) override;
-  uint64_t GetRowCount() const override { return tree.sessionsOfPages.size(); }
+  uint64_t GetRowCount() const override { return tree.rows.size(); }
   void WriteMoreOfRow(ConfigNode* row) const override;
 
  private:
+  static constexpr uint32_t exit = 0;  // stands for a page after the last one
+  struct alignas(cacheLine) PagesOfThread {
+    std::vector<uint32_t> pages;
+  };
   struct Branch {
-    std::map<uint32_t, uint64_t> sessionsOfPages;  // that came next, by their items
-    uint64_t exits = 0;
+    explicit Branch(size_t threads) : nextPages(threads) {}
+
+    std::vector<PagesOfThread> nextPages;  // of each session that came here
+    std::vector<RankedRow> rows;           // these pages, with their sessions
     bool showsAll = false;
     std::map<uint32_t, std::unique_ptr<Branch>> open;
   };
@@ -45,13 +52,15 @@ class SessionPathsAnswer final : public SessionAnswer {
   };
 
   void Open(std::string_view path);
-  void Add(const Session& session, rownum_t firstRow) override;
+  void Add(size_t thread, const Session& session, rownum_t firstRow) override;
+  // Needs a zero for each page, and leaves that behind.
+  static void CountSessions(Branch& branch, std::vector<uint32_t>& sessionsOfPages);
   void GiveBranch(const Branch& branch, size_t depth, const std::string& path, const TakeRow& takeRow);
   void GiveRow(ShownRow row, const TakeRow& takeRow);
 
   const FieldItems& pages;
   const uint32_t through;  // 0: from the first page on
   const bool isThroughPage;
-  Branch tree;
+  Branch tree{threads};
   ShownRow shown;  // the row that was given last
 };

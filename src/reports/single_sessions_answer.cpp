@@ -14,11 +14,12 @@ void SingleSessionsAnswer::TakeTotals() {
     foundVisitors = FindItemsWithWords(fields.GetItems(field), fields.GetLabels(field), element.find);
   }
   SessionAnswer::TakeTotals();
+  for (const PartOfThread& part : parts) sessions.Take(part.sessions);
 }
 
-void SingleSessionsAnswer::Add(const Session& session, rownum_t firstRow) {
+void SingleSessionsAnswer::Add(size_t thread, const Session& session, rownum_t firstRow) {
   if (foundVisitors && !foundVisitors->Contains(session.visitor)) return;
-  sessions.Add({static_cast<double>(session.begin), firstRow});
+  parts[thread].sessions.Add({static_cast<double>(session.begin), firstRow});
 }
 
 void SingleSessionsAnswer::GiveRows(const TakeRow& takeRow) {

@@ -20,9 +20,14 @@ class SingleSessionsAnswer final : public SessionAnswer {
   void WriteMoreOfRow(ConfigNode* row) const override;
 
  private:
-  void Add(const Session& session, rownum_t firstRow) override;
+  struct alignas(cacheLine) PartOfThread {
+    FirstRows sessions;
+  };
+
+  void Add(size_t thread, const Session& session, rownum_t firstRow) override;
 
   std::optional<ItemSet> foundVisitors;      // by a search
   FirstRows sessions{true, element.endRow};  // by the time of their begin; the rows are those of ChosenSessions
-  Session shown;                             // that was given last
+  std::vector<PartOfThread> parts{threads, {sessions}};
+  Session shown;  // that was given last
 };

@@ -13,6 +13,7 @@
 #include "base/mapped_file.h"
 #include "base/memory_share.h"
 #include "base/threads.h"
+#include "engine/items/compared_blocks.h"
 #include "tasks/safe_points.h"
 #include "web/message_channel.h"
 #include "web/page_request.h"
@@ -80,6 +81,7 @@ void RunPageWorker() {
   uint64_t memory = GetOwnMemory();
   int64_t takenByStrangers = 0;
   while (auto message = server.Wait()) {
+    ComparedBlocks::UseMemory(server.TakeFile());
     ServerGuard guard(server);
     const PageRequest request = PageRequest::Unpack(std::move(*message));
     ShareProcessors(request.pagesAtOnce);

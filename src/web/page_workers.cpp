@@ -236,7 +236,7 @@ void PageWorkers::AssignJobs() {
     worker->job->request.pagesAtOnce =
         std::ranges::count_if(workers, [](const auto& entry) { return entry.second->job != nullptr; });
     const std::vector<std::string> texts = worker->job->request.Pack();
-    worker->channel.Send({texts.begin(), texts.end()});
+    worker->channel.Send({texts.begin(), texts.end()}, Descriptor(fcntl(comparedBlocks.Get(), F_DUPFD_CLOEXEC, 0)));
     loop.SetEvents(worker->channel.Number(), worker->channel.Flush() ? POLLIN | POLLOUT : POLLIN);
   }
 }

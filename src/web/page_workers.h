@@ -9,6 +9,7 @@
 #include <set>
 #include <string>
 
+#include "engine/items/compared_blocks.h"
 #include "web/event_loop.h"
 #include "web/message_channel.h"
 #include "web/page_request.h"
@@ -76,6 +77,7 @@ class PageWorkers {
   const size_t count;
   const std::chrono::seconds timeForPage;
   const Deliver deliver;
+  const Descriptor comparedBlocks = ComparedBlocks::MakeMemory();  // for all workers
   std::map<pid_t, std::unique_ptr<Worker>> workers;
   std::deque<std::unique_ptr<Job>> queue;
   std::vector<pid_t> ended;  // processes that the system still remembers

@@ -42,7 +42,8 @@ uint16_t ChoosePort(RunContext& ctx) {
 // kinds.
 std::string ChooseHost(RunContext& ctx) {
   const std::string host = GetOption(ctx, "server.server_hostname", "");
-  return host.empty() && Contains(GetLocalIPAddress(), ':') ? "::" : host;
+  const bool knowsIPv6 = FileExists("/proc/net/if_inet6");
+  return host.empty() && knowsIPv6 && !HasIPv4Address() ? "::" : host;
 }
 
 // The server that has just been stopped may still hold the port: three attempts, a second apart.
@@ -80,7 +81,9 @@ ServerOptions ReadServerOptions(RunContext& ctx, int port) {
 // Tells the user, and other processes of the installation, where the server is. Returns its address.
 std::string PublishAddress(RunContext& ctx, const std::string& host, uint16_t port, bool isHttps) {
   const bool isEveryAddress = host.empty() || host == "::" || host == "0.0.0.0";
-  const std::string ownHost = isEveryAddress ? GetLocalIPAddress() : host;
+  // A certificate knows the host as it is named.
+  const bool staysAsNamed = isHttps || Contains(host, ':');
+  const std::string ownHost = isEveryAddress ? GetLocalIPAddress() : staysAsNamed ? host : QualifyHostName(host);
   const std::string shownHost = Contains(ownHost, ':') ? "[" + ownHost + "]" : ownHost;
   const std::string url = (isHttps ? "https://" : "http://") + shownHost + ":" + std::to_string(port) + "/";
   SetScriptGlobal(ctx, "SERVING_URL", url);

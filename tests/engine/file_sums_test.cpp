@@ -3,10 +3,13 @@
 #include <gmock/gmock.h>
 
 #include <filesystem>
+#include <fstream>
 #include <functional>
 
+#include "engine/items/compared_blocks.h"
 #include "engine/items/integer_lists.h"
 #include "engine/table_fixture.h"
+#include "support/child_process.h"
 #include "support/killed_writer.h"
 
 using testing::AllOf;
@@ -67,6 +70,34 @@ TEST_F(FileSumsTest, ChangedRowsAreAnErrorForWhoReadsThem) {
   EXPECT_THAT(ErrorOf([&] { Open(false); }), changed);
   table->DeleteSums();
   EXPECT_EQ(Open()->GetIntCell(place / 16, 1), 7);
+}
+
+TEST_F(FileSumsTest, ProcessesCompareOnceWhatHasNotChangedSince) {
+  const Descriptor memory = ComparedBlocks::MakeMemory();
+  const auto isWholeForAnother = [&] {
+    return WaitForProcess(StartProcess([&] {
+             ComparedBlocks::UseMemory(memory);
+             return ReadAll() == noError ? 0 : 1;
+           })) == 0;
+  };
+  const auto changeInPlace = [&](rownum_t row) {
+    std::fstream file(TableFile("data.tbl"), std::ios::in | std::ios::out | std::ios::binary);
+    file.seekp(static_cast<std::streamoff>(row * 16 + 8));
+    file.put(1);
+  };
+  AddRows(numRows);
+  ChangeFile("Tables/t/data.tbl", [](std::string&) {});  // this process knows nothing of it
+  EXPECT_TRUE(isWholeForAnother());
+  changeInPlace(numRows - 1);
+  EXPECT_TRUE(isWholeForAnother());
+  AddRows(numRows + 1);  // gives that block another sum
+  EXPECT_FALSE(isWholeForAnother());
+  ChangeFile("Tables/t/data.tbl", [](std::string& bytes) { bytes[(numRows - 1) * 16 + 8] = 7; });
+  EXPECT_TRUE(isWholeForAnother());
+  changeInPlace(1);
+  EXPECT_TRUE(isWholeForAnother());
+  ChangeFile("Tables/t/data.tbl", [](std::string&) {});
+  EXPECT_FALSE(isWholeForAnother());
 }
 
 TEST_F(FileSumsTest, RowsWithoutSumsGetThemWithTheNextOnes) {

@@ -273,6 +273,7 @@ TEST_F(LogEntryTest, CompletesHierarchicalValues) {
   };
   EXPECT_EQ(complete("a.example.", "/docs/"), "a.example /docs/{default}");
   EXPECT_EQ(complete(".example", "/docs/a.html"), "{default}.example /docs/a.html");
+  EXPECT_EQ(entry->DescribeDatabaseFields(), "field0=/docs/a.html field1={default}.example ");
 }
 
 TEST_F(LogEntryTest, KeepsItsTextsWhenTheLineGoes) {

@@ -138,9 +138,11 @@ TEST_F(HelpExamplesTest, AScriptMakesViewers) {
   WriteFile("actions/add_viewers.cfg", Example("users", "# Makes a viewer"));
   AddProfile("shop");
   const std::vector<std::string> add = {"-a", "add_viewers", "-from", logAnalysisInfo + "customers.txt"};
-  WriteFile("customers.txt", "anna hush-hush shop\nben hush-hush bar\n\neva hush-hush shop\n");
-  EXPECT_THAT(Run(add).errors, AllOf(HasSubstr("ben: "), Not(HasSubstr("anna")), Not(HasSubstr("hush"))));
-  EXPECT_THAT(ReadFile("users.cfg"), AllOf(HasSubstr("\"anna\""), HasSubstr("\"eva\""), HasSubstr("\"shop\"")));
+  WriteFile("customers.txt", "anna hush hush shop\nben hush bar\ncarl shop\n\neva hush shop\n");
+  EXPECT_THAT(Run(add).errors,
+              AllOf(HasSubstr("ben: "), HasSubstr("Line 3 "), Not(HasSubstr("anna")), Not(HasSubstr("hush"))));
+  EXPECT_THAT(ReadFile("users.cfg"),
+              AllOf(HasSubstr("\"anna\""), HasSubstr("\"eva\""), HasSubstr("\"shop\""), Not(HasSubstr("carl"))));
   EXPECT_THAT(Run(add).errors, HasSubstr("anna: "));
 }
 

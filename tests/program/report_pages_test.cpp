@@ -264,6 +264,7 @@ TEST_F(ReportPagesTest, GraphsKeepTheDecimalsOfSmallNumbers) {
   Output({"-a", "new_profile", "-name", "mail", "-log", logAnalysisInfo + "mail.log"});
   Output({"-p", "mail", "-a", "build_database"});
   EXPECT_THAT(Page("/?dp=report&p=mail&n=delay"), HasSubstr(".1-98.")) << "in the address of the picture";
+  EXPECT_THAT(Page("/?dp=report&p=mail&r=log_entries&c=delay&as=csv"), HasSubstr("\n0.00198\n")) << "seconds";
 }
 
 TEST_F(ReportPagesTest, PagesShowAndFindTheLettersOfAddresses) {

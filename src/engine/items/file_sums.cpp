@@ -13,6 +13,7 @@
 #include "base/descriptor.h"
 #include "base/file_trees.h"
 #include "base/files.h"
+#include "engine/items/compared_blocks.h"
 #include "engine/items/text_hash.h"
 
 // <name>.sums, all of little-endian 64-bit integers:
@@ -30,10 +31,13 @@ uint64_t FileSums::SumUp(std::string_view bytes) {
 
 // What this process knows of a file, for all who have it open.
 struct FileSums::KnownFile {
+  explicit KnownFile(uint64_t number) : comparedElsewhere(number) {}
+
   std::mutex mutex;
   std::string identity;  // of the sums, when they were read or written
   Pieces pieces;
   std::vector<uint64_t> wholeBytes;  // of each block: so many from its beginning were compared, or written here
+  const ComparedBlocks comparedElsewhere;
 
   void SetWhole(uint64_t first, uint64_t last) {
     wholeBytes.resize(std::max(wholeBytes.size(), (last - 1) / blockSize + 1));
@@ -60,14 +64,14 @@ FileSums::FileSums(const std::string& path, int descriptor, uint64_t start)
 
 std::shared_ptr<FileSums::KnownFile> FileSums::FindKnownFile(int descriptor) {
   static std::mutex mutex;
-  static std::map<std::pair<dev_t, ino_t>, std::shared_ptr<KnownFile>> files;
+  static std::map<uint64_t, std::shared_ptr<KnownFile>> files;
   constexpr size_t mostFiles = 10'000;
-  struct stat info {};
-  if (fstat(descriptor, &info) != 0) return std::make_shared<KnownFile>();
+  const uint64_t number = GetFileNumber(descriptor);
+  if (number == 0) return std::make_shared<KnownFile>(number);
   std::lock_guard lock(mutex);
   if (files.size() > mostFiles) files.clear();
-  std::shared_ptr<KnownFile>& file = files[{info.st_dev, info.st_ino}];
-  if (!file) file = std::make_shared<KnownFile>();
+  std::shared_ptr<KnownFile>& file = files[number];
+  if (!file) file = std::make_shared<KnownFile>(number);
   return file;
 }
 
@@ -130,7 +134,11 @@ FileSums::Pieces FileSums::FindWrongPieces(uint64_t block) const {
     if (begin != known->pieces.begin()) --begin;
     pieces.assign(begin, behind);
   }
-  if (!IsRight(pieces)) return pieces;
+  const uint64_t sum = SumUp({reinterpret_cast<const char*>(pieces.data()), pieces.size() * sizeof(Piece)});
+  if (!known->comparedElsewhere.Contains(block, sum)) {
+    if (!IsRight(pieces)) return pieces;
+    known->comparedElsewhere.Add(block, sum);
+  }
   std::lock_guard lock(known->mutex);
   known->SetWhole(first, last);
   return {};

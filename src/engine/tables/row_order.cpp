@@ -29,7 +29,9 @@ void AddInTextOrder(std::span<const RankedRow> rows, bool descend, size_t count,
   }
   using TextOfRow = std::pair<std::string, const RankedRow*>;
   const auto isBefore = [descend](const TextOfRow& a, const TextOfRow& b) {
-    return descend ? a.first > b.first : a.first < b.first;
+    const int order = a.first.compare(b.first);
+    if (order == 0) return a.second->row < b.second->row;
+    return descend ? order > 0 : order < 0;
   };
   TextOfRow next;  // with one piece of memory for all texts
   std::vector<TextOfRow> first;

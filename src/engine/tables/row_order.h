@@ -29,6 +29,12 @@ class FirstRows {
     rows.push_back(row);
     if (rows.size() >= nextSelection) ForgetOthers();
   }
+  // Those of another thread, which has the same order and end.
+  void Take(const FirstRows& others) {
+    const size_t forgotten = others.count - others.rows.size();
+    for (const RankedRow& row : others.rows) Add(row);
+    count += forgotten;
+  }
   size_t GetCount() const { return count; }  // of all that were added
   // In no order.
   const std::vector<RankedRow>& Get() const { return rows; }
@@ -46,8 +52,8 @@ class FirstRows {
 
 // Adds the sort text of a row to a text.
 using AddRowText = std::function<void(uint64_t row, std::string& text)>;
-// The rows from place `first` up to the one before `end`, when all are ordered by rank and equal ones by their sort
-// texts. The texts, which cost most, are asked for only where they matter.
+// The rows from place `first` up to the one before `end`, when all are ordered by rank, then by their sort texts, then
+// by their numbers. The texts, which cost most, are asked for only where they matter.
 std::vector<RankedRow> TakeRowsInOrder(std::vector<RankedRow> rows, RowOrder order, size_t first, size_t end,
                                        const AddRowText& addSortText);
 

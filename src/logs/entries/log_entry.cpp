@@ -182,3 +182,13 @@ void LogEntry::ApplyDefaultValues() {
     values[field.field] = {text, value.size() + item.size()};
   }
 }
+
+std::string LogEntry::DescribeDatabaseFields() {
+  std::string text;
+  for (size_t i = 0; i < layout->logFieldOfDatabaseField.size(); i++) {
+    text += "field" + std::to_string(i) + "=";
+    text += GetValueForDatabaseField(static_cast<int>(i));
+    text += ' ';
+  }
+  return text;
+}
