@@ -88,9 +88,7 @@ BENCHMARK(FindAmongSiblings)->Arg(10)->Arg(10'000);
 void MakeAndDropNumber(benchmark::State& run) {
   BenchContext c;
   for (auto _ : run) {
-    ConfigNode* node = NewStringNode(c.ctx, "");
-    node->SetType(NodeType::Int);
-    node->SetIntValue(12345);
+    ConfigNode* node = NewIntNode(c.ctx, 12345);
     benchmark::DoNotOptimize(node->GetIntValue());
     DeleteNode(node);
   }

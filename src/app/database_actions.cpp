@@ -75,12 +75,12 @@ void RemoveDatabaseDataAction(RunContext& ctx) {
   RunOnDatabase(profile, [&] {
     constexpr const char* removalStep = "removing_database_data";
     std::vector<std::string> steps = GetUpkeepSteps(profile);
-    steps.insert(steps.begin(), removalStep);
+    steps.insert(steps.begin(), {removalStep, unusedItemsStep});
     DefineProgressSteps(ctx, steps);
 
     auto database = std::make_unique<SQLDatabase>(profile, DatabaseFiles::ReadWrite);
     const ReportView view = GetRemovalView(ctx);
-    StartProgressStep(ctx, removalStep, 1);
+    StartProgressStep(ctx, removalStep, static_cast<double>(database->GetNumRows()));
     const uint64_t removed = RemoveDatabaseData(*database, view);
     if (removed > 0) {
       database.reset();

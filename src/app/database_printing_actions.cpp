@@ -28,6 +28,9 @@ namespace {
 int GetFieldOption(SQLDatabase& database, const char* unknownField) {
   int field = database.GetFields().FindField(OptionText(database.GetContext().processState.commandLine, "field_name"));
   if (field == -1) throw Error(unknownField);
+  if (!database.GetFields().GetField(field).HasItemNums() || database.GetFields().IsSessionField(field)) {
+    throw Error("$lang_messages.ERROR_CHECK_WITHOUT_ITEMS", {database.GetFields().GetField(field).GetName()});
+  }
   return field;
 }
 
@@ -74,9 +77,10 @@ void PrintTotal(RunContext& ctx, const DatabaseFieldDef& field, std::string_view
 // The totals of the sessions that the filters choose, by their fields. Without sessions there is no first and last
 // time.
 std::map<int, int64_t> SumSessions(SQLDatabase& database) {
+  const DatabaseFieldNumbers& numbers = database.GetFields().Numbers();
+  if (!database.GetFields().AreSessionsPossible()) return {{numbers.ssessions, 0}};
   const DerivedTablesInUse inUse(database);
   ReportFields fields(database);
-  const DatabaseFieldNumbers& numbers = fields.fields.Numbers();
   const FilterCondition filter =
       ResolveFilter(database, fields, MakeFilter(database.GetProfile(), GetCurrentView(database.GetContext()), {}));
   struct alignas(cacheLine) PartOfThread {

@@ -11,6 +11,7 @@
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "config/task_files.h"
+#include "config/web_text.h"
 #include "reports/mail/action_mail.h"
 #include "tasks/error_report.h"
 #include "tasks/task_log.h"
@@ -19,6 +20,8 @@
 
 static void PrintError(RunContext& ctx, const Error& error) {
   std::string message = GetErrorText(ctx, error);
+  const bool isOfPage = !OptionText(ctx.processState.commandLine, "display_page").empty();
+  if (isOfPage) message = HtmlToPlainText(message);
   const std::string place = FindOwnScript(ctx, error, message);
   while (message.ends_with('\n')) message.pop_back();
   fprintf(stderr, "#### %s%s\n", message.c_str(), place.c_str());

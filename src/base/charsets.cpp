@@ -88,6 +88,10 @@ std::u16string ConvertUTF8ToUCS2(std::string_view text) {
   return {reinterpret_cast<const char16_t*>(bytes.data()), bytes.size() / 2};
 }
 
+std::string ConvertUCS2ToUTF8(std::u16string_view text) {
+  return Convert({reinterpret_cast<const char*>(text.data()), 2 * text.size()}, "UTF-16LE", "UTF-8");
+}
+
 std::string_view TakeCharacter(std::string_view& text) {
   auto take = [&](size_t length) {
     std::string_view character = text.substr(0, length);

@@ -11,6 +11,7 @@ sstring ConvertCharset(std::string_view text, const sstring& from, const sstring
 
 // To and from the 16-bit characters of ODBC. Characters that cannot be converted are left out.
 std::u16string ConvertUTF8ToUCS2(std::string_view text);
+std::string ConvertUCS2ToUTF8(std::u16string_view text);
 
 // Takes the first character off a UTF-8 text, which must not be empty. A byte that belongs to none gives U+FFFD.
 std::string_view TakeCharacter(std::string_view& text);

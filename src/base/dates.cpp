@@ -71,6 +71,10 @@ int GetDaysInMonth(int month, int year) {
   return month == 4 || month == 6 || month == 9 || month == 11 ? 30 : 31;
 }
 
+int DayOfWeek(int day, int month, int year) {
+  return static_cast<int>((DateToDays(year, month, day) % 7 + 7 + 4) % 7);  // 1970 began on a Thursday
+}
+
 int64_t DateToDays(int y, int m, int d) {
   return sys_days(year(y) / month(m) / day(1)).time_since_epoch().count() + d - 1;
 }

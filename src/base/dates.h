@@ -33,6 +33,8 @@ const char* GetMonthAbbreviation(int month);
 // The month whose English abbreviation the text begins with, in any case; 0 when there is none.
 int ParseMonth(std::string_view text);
 int GetDaysInMonth(int month, int year);
+// 0 is Sunday.
+int DayOfWeek(int day, int month, int year);
 
 // Days since 1970 of a date, and back.
 int64_t DateToDays(int year, int month, int day);

@@ -28,6 +28,10 @@ sstring WithoutFinalSlash(const sstring& path) {
   return path.length() > 1 && path.ends_with('/') ? path.substr(0, path.length() - 1) : path;
 }
 
+std::string_view GetLastPathComponent(std::string_view path) {
+  return path.substr(path.rfind('/') + 1);  // npos + 1 is 0
+}
+
 bool IsDirectory(const sstring& path) {
   struct stat info;
   return stat(path.c_str(), &info) == 0 && S_ISDIR(info.st_mode);

@@ -9,6 +9,8 @@ bool IsDirectory(const sstring& path);
 sstring NormalizeDirectoryPath(const sstring& path);
 // The path as the system's calls want it; "/" stays.
 sstring WithoutFinalSlash(const sstring& path);
+// What stands behind the last "/"; all of a path without one.
+std::string_view GetLastPathComponent(std::string_view path);
 
 // The permissions of what the program makes, as the preferences have them.
 enum class Permissions { Default, Installation, DatabaseDirectory, DatabaseFile };

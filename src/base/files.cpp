@@ -152,6 +152,14 @@ void WriteTemporaryFile(std::string_view data, const sstring& path) {
   file.Finish();
 }
 
+void CreateFileOfSize(const sstring& path, uint64_t size) {
+  ScopedFile file(path, "w+b");
+  const int error = size == 0 ? 0 : posix_fallocate(fileno(file), 0, static_cast<off_t>(size));
+  if (error != 0)
+    throw WriteError("$lang_messages.ERROR_WRITE_SHORT", {path, std::to_string(size), SystemErrorText(error)});
+  file.Close();
+}
+
 std::string GetFileIdentity(const std::vector<std::string>& files) {
   std::string identity;
   for (const std::string& file : files) {

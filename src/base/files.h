@@ -65,6 +65,8 @@ Descriptor MakeFileInMemory(std::string_view bytes);
 void WriteStringToFile(std::string_view data, const sstring& path);
 // The same without waiting for the disk: for files that nobody misses after a power failure.
 void WriteTemporaryFile(std::string_view data, const sstring& path);
+// A file of zeros whose space on the disk is really taken.
+void CreateFileOfSize(const sstring& path, uint64_t size);
 
 // A source that does not exist is an error only with mustExist. The target is replaced when the copy is complete.
 void CopyFile(const sstring& source, const sstring& target, bool mustExist = true);

@@ -5,6 +5,7 @@
 #include <algorithm>
 
 static constexpr std::string_view whitespace = " \r\n\t\v\f";
+static constexpr std::string_view quotes = "\"'";
 
 static int HexDigitValue(char c) {
   if (c >= '0' && c <= '9') return c - '0';
@@ -56,6 +57,11 @@ std::string_view TrimTrailingWhitespace(std::string_view text) {
   return text.substr(0, text.find_last_not_of(whitespace) + 1);
 }
 
+std::string_view StripQuotes(std::string_view text) {
+  text.remove_prefix(std::min(text.find_first_not_of(quotes), text.size()));
+  return text.substr(0, text.find_last_not_of(quotes) + 1);
+}
+
 std::string ReplaceAll(std::string_view text, std::string_view from, std::string_view to) {
   std::string result;
   size_t start = 0;
@@ -64,6 +70,10 @@ std::string ReplaceAll(std::string_view text, std::string_view from, std::string
       result.append(text, start, hit - start).append(to);
   }
   return result.append(text, start);
+}
+
+std::string MakeFileNameSafe(std::string_view text) {
+  return ReplaceAll(ReplaceAll(text, ":", "_"), "/", "_");
 }
 
 std::string UrlDecode(std::string_view text) {

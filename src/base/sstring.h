@@ -39,9 +39,13 @@ bool HasWord(std::string_view words, std::string_view word);
 // Without the blanks, tabs and line ends at one end. The result is a part of the text.
 std::string_view TrimLeadingWhitespace(std::string_view text);
 std::string_view TrimTrailingWhitespace(std::string_view text);
+// Without the quotes of both kinds at each end, paired or not.
+std::string_view StripQuotes(std::string_view text);
 
 // Every `from` replaced by `to`; replaced text is not examined again.
 std::string ReplaceAll(std::string_view text, std::string_view from, std::string_view to);
+// With "_" for each ":" and "/".
+std::string MakeFileNameSafe(std::string_view text);
 // Undoes %XX; a % without two hexadecimal digits stays.
 std::string UrlDecode(std::string_view text);
 // The same, and \' becomes '.

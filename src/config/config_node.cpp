@@ -102,6 +102,17 @@ void ConfigNode::InsertSubnode(ConfigNode* node, ConfigNode* before, ConfigNode*
   if (markModified) MarkModified();
 }
 
+void ConfigNode::ReplaceSubnode(ConfigNode* old, ConfigNode* replacement) {
+  EnsureLoaded();
+  if (!subnodes) return;
+  const auto place = std::ranges::find(subnodes->nodes, old);
+  if (place == subnodes->nodes.end()) return;
+  *place = replacement;
+  old->parent = nullptr;
+  replacement->parent = this;
+  subnodes->DropIndex();
+}
+
 bool ConfigNode::RemoveFromList(ConfigNode* node) {
   if (!subnodes) return false;
   auto place = std::find(subnodes->nodes.begin(), subnodes->nodes.end(), node);
@@ -191,6 +202,42 @@ ConfigNode* NewNode(RunContext& ctx, ConfigNode* parent, std::string_view name) 
 ConfigNode* NewStringNode(RunContext& ctx, std::string_view text) {
   ConfigNode* node = Nodes(ctx).AllocateUntitled();
   node->SetStringValue(text);
+  return node;
+}
+
+template <class Value>
+static ConfigNode* NewNodeWith(RunContext& ctx, NodeType type, void (ConfigNode::*set)(Value), Value value) {
+  ConfigNode* node = Nodes(ctx).AllocateUntitled();
+  node->SetType(type);
+  (node->*set)(std::move(value));
+  return node;
+}
+
+ConfigNode* NewBoolNode(RunContext& ctx, bool value) {
+  return NewNodeWith(ctx, NodeType::Bool, &ConfigNode::SetBoolValue, value);
+}
+ConfigNode* NewIntNode(RunContext& ctx, int64_t value) {
+  return NewNodeWith(ctx, NodeType::Int, &ConfigNode::SetIntValue, value);
+}
+ConfigNode* NewUint64Node(RunContext& ctx, uint64_t value) {
+  return NewNodeWith(ctx, NodeType::Uint64, &ConfigNode::SetUint64Value, value);
+}
+ConfigNode* NewFloatNode(RunContext& ctx, double value) {
+  return NewNodeWith(ctx, NodeType::Float, &ConfigNode::SetFloatValue, value);
+}
+ConfigNode* NewTableNode(RunContext& ctx, Table* table) {
+  return NewNodeWith(ctx, NodeType::Table, &ConfigNode::SetTableValue, table);
+}
+ConfigNode* NewDataNode(RunContext& ctx, std::shared_ptr<DataBuffer> data) {
+  return NewNodeWith(ctx, NodeType::Data, &ConfigNode::SetDataValue, std::move(data));
+}
+ConfigNode* NewNodeReferenceNode(RunContext& ctx, ConfigNode* target) {
+  return NewNodeWith(ctx, NodeType::NodeReference, &ConfigNode::SetNodeReference, target);
+}
+
+ConfigNode* NewNodeWithValueOf(ConfigNode* source) {
+  ConfigNode* node = Nodes(source->GetContext()).AllocateUntitled();
+  node->CopyTypeAndValueFrom(source);
   return node;
 }
 

@@ -82,7 +82,8 @@ class alignas(64) ConfigNode {
   // It must not be in another node's list.
   void InsertSubnode(ConfigNode* node, ConfigNode* before = nullptr, ConfigNode* after = nullptr,
                      bool markModified = true);
-  void DetachSubnode(ConfigNode* node);  // the node itself stays alive
+  void ReplaceSubnode(ConfigNode* old, ConfigNode* replacement);  // the old one stays alive
+  void DetachSubnode(ConfigNode* node);                           // the node itself stays alive
   // `order` holds all the subnodes, each once.
   void ReorderSubnodes(std::vector<ConfigNode*> order);
   void DeleteAllSubnodes();
@@ -239,6 +240,14 @@ inline void FieldSetDef::RefreshIfStale() {
 ConfigNode* NewNode(RunContext& ctx, ConfigNode* parent, std::string_view name);  // not put into the parent's list
 ConfigNode* AddSubnode(ConfigNode* parent, std::string_view name, std::string_view value = "");
 ConfigNode* NewStringNode(RunContext& ctx, std::string_view text);
+ConfigNode* NewBoolNode(RunContext& ctx, bool value);
+ConfigNode* NewIntNode(RunContext& ctx, int64_t value);
+ConfigNode* NewUint64Node(RunContext& ctx, uint64_t value);
+ConfigNode* NewFloatNode(RunContext& ctx, double value);
+ConfigNode* NewTableNode(RunContext& ctx, Table* table);
+ConfigNode* NewDataNode(RunContext& ctx, std::shared_ptr<DataBuffer> data);
+ConfigNode* NewNodeReferenceNode(RunContext& ctx, ConfigNode* target);
+ConfigNode* NewNodeWithValueOf(ConfigNode* source);
 void DeleteNode(ConfigNode* node);
 
 // A detached node that is deleted at the end of its scope.

@@ -127,6 +127,8 @@ void DatabaseFieldDef::Load(Profile& itsProfile) {
 
   fieldLength = OptionInt(node, "field_length", 65535);
   integerTypeName = IntegerTypeName(OptionInt(node, "integer_bits", 0));
+  ConfigNode* colorNode = node->FindSubnode("color");
+  color = colorNode ? GetNodeColor(colorNode) : Color();
   entriesField = OptionBool(node, "entries_field", false);
   countsValues = OptionBool(node, "counts_values", false);
   decimalComma = OptionBool(node, "decimal_comma", false);

@@ -8,6 +8,7 @@
 
 #include "base/sstring.h"
 #include "config/item_levels.h"
+#include "config/labels.h"
 #include "engine/tables/aggregation.h"
 
 class ConfigNode;
@@ -50,6 +51,8 @@ class DatabaseFieldDef {
 
   int GetFieldLength() const { return fieldLength; }
   const char* GetIntegerTypeName() const { return integerTypeName; }  // "int", "int8", ... "int64"
+  // The option "color"; black without it.
+  Color GetColor() const { return color; }
   bool IsEntriesField() const { return entriesField; }
   // True for a field that has a 1 where the log tells a value, and else 0: an average is divided by it.
   bool CountsValues() const { return countsValues; }
@@ -70,6 +73,7 @@ class DatabaseFieldDef {
   int suppressBottom = 2;
   int fieldLength = 65535;
   const char* integerTypeName = "int";
+  Color color;
   bool alwaysIncludeBottomLevelItems = false;
   ItemLevels levels;
   bool caseSensitive = false;

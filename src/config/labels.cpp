@@ -53,3 +53,32 @@ std::string LabelDefaultPageUrl(RunContext& ctx, std::string_view url) {
   }
   return std::string(url.substr(0, url.find("?sessionColumn(")));
 }
+
+std::string LabelIpNumberItem(std::string_view item) {
+  if (item.empty()) return "entire network";
+  return item == ".ipnumberonly" ? "IP numbers" : std::string(item);
+}
+
+bool IsNamedNetworkItem(std::string_view item) {
+  return !item.empty() && !item.starts_with('.') && item != "IPNumbers";
+}
+
+Color GetNodeColor(ConfigNode* node) {
+  const auto part = [](int64_t value) { return static_cast<uint8_t>(value); };
+  if (node->HasSubnode("red")) {
+    return {part(GetNodeInt(node, "red")), part(GetNodeInt(node, "green")), part(GetNodeInt(node, "blue"))};
+  }
+  const long digits = strtol(node->GetStringValue(), nullptr, 16);
+  return {part(digits >> 16), part(digits >> 8), part(digits)};
+}
+
+std::string ShadeColorAsHex(Color color, double fraction) {
+  const auto shade = [fraction](uint8_t part) -> int {
+    if (fraction <= 0) return part;
+    const double shaded = fraction <= 0.5 ? fraction * 2 * part : part + (2 * fraction - 1) * (255 - part);
+    return static_cast<uint8_t>(shaded);
+  };
+  char text[8];
+  snprintf(text, sizeof text, "#%02x%02x%02x", shade(color.red), shade(color.green), shade(color.blue));
+  return text;
+}

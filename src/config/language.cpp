@@ -2,8 +2,10 @@
 
 #include <sys/utsname.h>
 
+#include "base/directories.h"
 #include "base/errors.h"
 #include "base/system_facts.h"
+#include "config/config_node.h"
 #include "config/config_state.h"
 #include "config/installation.h"
 #include "config/node_access.h"
@@ -32,6 +34,21 @@ void SetEntryName(RunContext& ctx) {
       ->SetStringValue(isDefault ? "$DEFAULT_ENTRY_NAME" : name, TextKind::Template);
 }
 
+// Gives every log field of the profile the names under which texts refer to it, where the language has none. They come
+// from logs: what stands in them is shown as it is.
+void SetUpFieldLabels(ProcessState& state) {
+  ConfigNode* fields = state.profile ? state.profile->GetSubnodeByPath("log.fields") : nullptr;
+  if (!fields || !state.currentLanguage) return;
+  const auto label = [&state](const std::string& name, std::string_view text) {
+    if (!state.currentLanguage->FindSubnode(name)) AddSubnode(state.currentLanguage, name, text);
+  };
+  for (ConfigNode* field : fields->Subnodes()) {
+    const std::string name = field->GetName();
+    label("FIELD_NAME_" + name, name);
+    label("FIELD_DESCRIPTION_" + name, ToUpperASCII(name.substr(0, 1)) + name.substr(std::min<size_t>(name.size(), 1)));
+  }
+}
+
 const char* Architecture() {
   static utsname system;
   return uname(&system) == 0 ? system.machine : "unknown";
@@ -54,11 +71,12 @@ void SelectCurrentLanguage(RunContext& ctx) {
   }
   SetMessageParameter(ctx, "current_language", name);
   SetEntryName(ctx);
+  SetUpFieldLabels(state);
 }
 
 void SetBuiltinScriptGlobals(RunContext& ctx, const sstring& requestHost, const sstring& userAgent) {
   ConfigNode* internal = ctx.processState.internal;
-  auto set = [internal](const char* name, const sstring& value) {
+  auto set = [internal](const char* name, std::string_view value) {
     internal->GetSubnodeByPath(name, IfMissing::Create)->SetStringValue(value);
   };
   set("_VERSION", GetVersionString());
@@ -69,9 +87,10 @@ void SetBuiltinScriptGlobals(RunContext& ctx, const sstring& requestHost, const 
   set("default_product_name", ctx.productName);
   set("PRODUCT_EXECUTABLE", "korvane");
   set("PRODUCT_EXECUTABLE_DOCS", "korvane");
+  set("PRODUCT_EXECUTABLE_DOCS_WIN32", "korvane");
   // What users have called the program file
   const sstring& program = GetExecutablePathname();
-  for (const char* name : {"_PRODUCTEXE", "PRODUCTEXE"}) set(name, program.substr(program.rfind('/') + 1));
+  for (const char* name : {"_PRODUCTEXE", "PRODUCTEXE"}) set(name, GetLastPathComponent(program));
   set("LOGANALYSISINFO_DIRECTORY", GetLogAnalysisInfoDirectory());
   set("directory_divider", "/");
   set("CGI_MODE", processSwitches.cgiMode ? "true" : "false");

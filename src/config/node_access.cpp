@@ -33,6 +33,10 @@ int32_t GetNodeInt(ConfigNode* base, std::string_view path) {
   return GetOptionNode(base, path, IfMissing::Raise)->GetIntValue();
 }
 
+int64_t GetNodeInt64(ConfigNode* base, std::string_view path) {
+  return GetOptionNode(base, path, IfMissing::Raise)->GetInt64Value();
+}
+
 double GetNodeFloat(ConfigNode* base, std::string_view path) {
   return GetOptionNode(base, path, IfMissing::Raise)->GetFloatValue();
 }
@@ -62,8 +66,19 @@ void SetNodeInt(ConfigNode* base, std::string_view path, int64_t value) {
   SetNodeString(base, path, std::to_string(value));
 }
 
+void SetNodeFloat(ConfigNode* base, std::string_view path, double value) {
+  ConfigNode* node = GetOptionNode(base, path, IfMissing::Create);
+  node->SetType(NodeType::String);
+  node->SetFloatValue(value);
+  MarkChanged(node);
+}
+
 void SetNodeBool(ConfigNode* base, std::string_view path, bool value) {
   SetNodeString(base, path, value ? "true" : "false");
+}
+
+void MarkNodeByPath(ConfigNode* base, std::string_view path) {
+  if (ConfigNode* node = GetOptionNode(base, path, IfMissing::ReturnNull)) node->MarkModified();
 }
 
 ConfigNode* ReadGroupAgain(RunContext& ctx, std::string_view name) {

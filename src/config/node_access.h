@@ -14,6 +14,7 @@ class RunContext;
 const char* GetNodeString(ConfigNode* base, std::string_view path);
 bool GetNodeBool(ConfigNode* base, std::string_view path);
 int32_t GetNodeInt(ConfigNode* base, std::string_view path);
+int64_t GetNodeInt64(ConfigNode* base, std::string_view path);  // of a text: a size with an optional unit
 double GetNodeFloat(ConfigNode* base, std::string_view path);
 
 // The same for what may be missing, or lie below a group that is missing (null).
@@ -23,7 +24,9 @@ int32_t OptionInt(ConfigNode* group, std::string_view path, int32_t whenMissing)
 
 void SetNodeString(ConfigNode* base, std::string_view path, std::string_view value, TextKind kind = TextKind::Data);
 void SetNodeInt(ConfigNode* base, std::string_view path, int64_t value);
+void SetNodeFloat(ConfigNode* base, std::string_view path, double value);
 void SetNodeBool(ConfigNode* base, std::string_view path, bool value);
+void MarkNodeByPath(ConfigNode* base, std::string_view path);  // if it is there
 
 // A group of the root, such as "users", as its file has it now: others may have saved it since this run read it.
 ConfigNode* ReadGroupAgain(RunContext& ctx, std::string_view name);

@@ -235,6 +235,14 @@ void ConfigNode::SaveToFile() {
   WriteOwnFile(text, path);
 }
 
+void SaveModifiedGroups(ConfigNode* node) {
+  constexpr std::string_view kept[] = {"language", "internal", "webvars", "command_line", "profiles", "volatile"};
+  for (ConfigNode* group : node->Subnodes()) {
+    const bool isKept = std::ranges::find(kept, group->GetFullName()) != std::end(kept);
+    if (group->IsModified() && !isKept) group->SaveToFile();
+  }
+}
+
 void SaveModifiedNodes(RunContext& ctx) {
   ProcessState& state = ctx.processState;
   if (state.preferences->IsModified()) state.preferences->SaveToFile();

@@ -17,6 +17,9 @@ void WriteConfigFile(ConfigNode* node, const sstring& path);
 // Saves the preferences, the schedule and the profiles that are marked modified, and clears the marks of the whole
 // tree.
 void SaveModifiedNodes(RunContext& ctx);
+// Saves each subnode that is marked modified into its own file, but for the groups of one run, the languages and the
+// profiles.
+void SaveModifiedGroups(ConfigNode* node);
 
 // Deletes a profile with its database, wherever that lies, and its file.
 void DeleteProfile(ConfigNode* profile);

@@ -16,6 +16,7 @@ enum class TaskFile {
   Username,  // of the user of the web interface who started it
   Profile,
   // Written by the task while it works, and read for the list of tasks or the page that shows its progress.
+  WritingDB,        // "true" while it has the write lock of a database
   Status,           // the name of the step that has begun
   Progress,         // a .cfg file, written anew every second
   AutodetectingId,  // of the new profile for which the task looks for log formats

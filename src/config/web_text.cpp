@@ -107,6 +107,12 @@ std::string EscapeNameForPage(std::string_view name) {
   }
 }
 
+std::string HtmlToPlainText(std::string_view text) {
+  std::string plain = ReplaceAll(text, "<br />", "");
+  plain = ReplaceAll(plain, "<hr>", std::string(60, '-'));
+  return ReplaceAll(ReplaceAll(plain, "<pre>\n", ""), "</pre>", "");
+}
+
 size_t CountLetters(std::string_view text) {
   return std::ranges::count_if(text, [](char c) { return (c & 0xC0) != 0x80; });
 }
@@ -172,9 +178,21 @@ std::string UnescapeBackslashes(std::string_view text) {
   return result;
 }
 
+std::string CollapseDoubleBackslashes(std::string_view text) {
+  return ReplaceAll(text, "\\\\", "\\");
+}
+
 std::string MakeLowercaseIdentifier(std::string_view text) {
   std::string name(text);
   for (char& c : name) c = IsLetter(c) || IsDigit(c) ? Lower(c) : '_';
+  return name;
+}
+
+std::string MakeUnderscoreIdentifier(std::string_view text) {
+  constexpr size_t longest = 249;
+  if (text.size() > longest) text.remove_prefix(text.size() - longest);
+  std::string name = "_";
+  for (char c : text) name += IsLetter(c) || IsDigit(c) ? c : '_';
   return name;
 }
 

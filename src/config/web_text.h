@@ -9,6 +9,8 @@
 std::string EscapeForPage(std::string_view text);
 // The same for names, which may be long: words of more than 20 letters may be broken behind "/" and before [.=_@%&.
 std::string EscapeNameForPage(std::string_view name);
+// A page of the program for the terminal: without the markup of lines and of printed text.
+std::string HtmlToPlainText(std::string_view text);
 // Characters of UTF-8.
 size_t CountLetters(std::string_view text);
 
@@ -26,9 +28,13 @@ std::string EscapeBracesAndDollar(std::string_view text);
 // \n, \r and \t become control characters; any other character after a backslash stands for itself. One at the end
 // goes.
 std::string UnescapeBackslashes(std::string_view text);
+// One backslash for every two.
+std::string CollapseDoubleBackslashes(std::string_view text);
 
 // Letters lowered, digits kept, "_" for all else: names of profiles and fields.
 std::string MakeLowercaseIdentifier(std::string_view text);
+// "_" and the last 249 characters, with "_" for all but letters and digits.
+std::string MakeUnderscoreIdentifier(std::string_view text);
 // Letters lowered, digits kept, two hexadecimal digits for all else.
 std::string EncodeAsLowercaseToken(std::string_view text);
 

@@ -28,6 +28,7 @@
 #include "tasks/database_outcome.h"
 #include "tasks/database_writing.h"
 #include "tasks/safe_points.h"
+#include "tasks/task_progress.h"
 
 namespace {
 
@@ -295,8 +296,12 @@ void SQLDatabase::KeepRows(const std::function<bool(rownum_t)>& isKept) {
   std::unique_ptr<LocalFileTable> table = OpenLocalFileTable(files, "main_table", false);
   table->CutRows(extent.numRows);
   constexpr rownum_t rowsBetweenSafePoints = 65'536;
+  TaskProgress* progress = FindTaskProgress(GetContext());
   const auto isKeptUnlessCancelled = [&](rownum_t row) {
-    if (row % rowsBetweenSafePoints == 0) StopIfCancelled();
+    if (row % rowsBetweenSafePoints == 0) {
+      StopIfCancelled();
+      if (progress) progress->SetPosition(static_cast<double>(row));
+    }
     return isKept(row);
   };
   table->KeepRows(isKeptUnlessCancelled, table->GetColumnNumber("loadorder"));

@@ -19,10 +19,9 @@ void SetDay(ConfigNode* status, const char* name, int64_t time) {
   SetNodeString(status, name, std::string_view(FormatLogDateTime(time)).substr(0, lengthOfDay));
 }
 
+// Without a database that is now.
 void SetModificationTime(ConfigNode* status, const std::string& infoPath) {
-  const int64_t age = GetFileAgeSeconds(infoPath);
-  if (age < 0) return;
-  const time_t modified = time(nullptr) - age;
+  const time_t modified = time(nullptr) - std::max<int64_t>(GetFileAgeSeconds(infoPath), 0);
   tm parts;
   char text[40];
   auto set = [&](const char* name, const tm* time) {

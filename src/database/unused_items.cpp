@@ -6,6 +6,7 @@
 
 #include "base/directories.h"
 #include "base/errors.h"
+#include "base/files.h"
 #include "config/config_node.h"
 #include "database/database.h"
 #include "database/derived_tables.h"
@@ -13,6 +14,8 @@
 #include "database/table_access.h"
 #include "engine/tables/table_cells.h"
 #include "engine/tables/temporary_tables.h"
+#include "logs/sources/read_lines.h"
+#include "tasks/task_progress.h"
 
 namespace {
 
@@ -49,9 +52,11 @@ class TableCopy {
         copy(NewLocalFileTable(target.GetFiles(), table->GetSchema(), name)),
         items(items) {}
 
-  void Make() {
+  // Reports its progress, if there is one.
+  void Make(TaskProgress* progress) {
     const size_t rowSize = table->GetRowSize();
-    ForEachBlock(*table, {}, [&](const char* rows, rownum_t, size_t count) {
+    ForEachBlock(*table, {}, [&](const char* rows, rownum_t first, size_t count) {
+      if (progress) progress->SetPosition(static_cast<double>(first));
       char* newRows = copy->AddRows(count);
       memcpy(newRows, rows, count * rowSize);
       for (colnum_t col = 0; col < copy->GetNumColumns(); col++) {
@@ -105,10 +110,11 @@ class TableCopy {
 // The log entries, and the tables that people have made beside those of the program.
 void CopyTables(SQLDatabase& source, SQLDatabase& target) {
   ItemTranslation items(source, target);
-  TableCopy(source, target, "main_table", items).Make();
+  StartProgressStep(source.GetContext(), unusedItemsStep, static_cast<double>(source.GetNumRows()));
+  TableCopy(source, target, "main_table", items).Make(FindTaskProgress(source.GetContext()));
   for (const std::string& name : ListDirectory(source.GetFiles().GetDirectory() + "Tables")) {
     if (IsTemporaryTableName(name) || IsTableOfDatabase(source, name)) continue;
-    TableCopy(source, target, name, items).Make();
+    TableCopy(source, target, name, items).Make(nullptr);
   }
   target.GetFiles().SaveItems();
 }
@@ -119,6 +125,8 @@ void CopyInfo(SQLDatabase& source, SQLDatabase& target) {
   copy.GetNode()->DeleteAllSubnodes();
   for (ConfigNode* part : info.GetNode()->Subnodes()) copy.GetNode()->InsertSubnode(part->Clone());
   copy.SaveCollectedEntries(info.ReadCollectedEntries());
+  CopyFile(source.GetProfile().GetMainDirectory() + ReadLines::fileName,
+           target.GetProfile().GetMainDirectory() + ReadLines::fileName, false);
   target.SetExtent(source.GetExtent());
   copy.Write();
 }

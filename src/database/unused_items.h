@@ -6,3 +6,4 @@ class Profile;
 // of visitors. The numbers of items never change, so another database takes its place, with the same entries. The
 // caller has the write lock, and no database of the profile open.
 void ForgetUnusedItems(Profile& profile);
+inline constexpr const char* unusedItemsStep = "removing_unused_items";  // in which it shows its progress

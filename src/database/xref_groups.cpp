@@ -30,6 +30,7 @@ XrefGroup ReadGroup(ConfigNode* node, const DatabaseFieldSet& fields, size_t ind
       group.aggregated = false;
     group.fields.push_back(number);
   }
+  if (group.fields.empty()) group.disabled = true;
   return group;
 }
 

@@ -37,6 +37,7 @@ void DatabaseLoader::Add(const std::vector<EntryBlock>& blocks, size_t packer) {
     if (follower) follower->ReachRow(writer->GetNumRowsInFile());
     if (upload) upload->ReachRow(writer->GetNumRowsInFile());
   }
+  if (writer) StoreReadLines(GetDatabase().GetProfile(), false);
 }
 
 void DatabaseLoader::RestoreCollectedEntries(LogEntries& entries) {
@@ -49,6 +50,7 @@ SQLDatabase& DatabaseLoader::Finish() {
   if (follower) follower->Finish();
   if (upload) upload->Finish(filled.GetNumRows());
   // Should the power fail soon, the log data of an update may be gone.
+  StoreReadLines(filled.GetProfile(), true);
   constexpr time_t afterBuild = 60;  // after which the system has written it by itself
   if (isUpdate) FlushChangedFiles(profile.GetMainDirectory(), begin - afterBuild);
   DatabaseInfo& info = filled.GetProfile().GetDatabaseInfo();

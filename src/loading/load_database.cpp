@@ -10,6 +10,7 @@
 #include "loading/merging/merged_database.h"
 #include "logs/entries/filter_effects.h"
 #include "logs/formats/format_detection.h"
+#include "logs/sources/log_source_state.h"
 #include "tasks/task_log.h"
 #include "tasks/task_progress.h"
 #include "tasks/task_state.h"
@@ -47,8 +48,9 @@ void LoadSubprofiles(Profile& profile, ReadMode mode) {
 
 // Whether there is something that should count now. What another program is writing may begin with lines that say
 // nothing.
-bool HasNews(ReadMode mode, const LineCounts& counts, bool goesOn) {
-  return mode == ReadMode::All ? !goesOn || counts.accepted > 0 : counts.lines > 0;
+bool HasNews(RunContext& ctx, ReadMode mode, const LineCounts& counts, bool goesOn) {
+  if (mode == ReadMode::All) return !goesOn || counts.accepted > 0;
+  return counts.lines > 0 || ctx.State<LogSourceState>().seenData.isWorthSaving;
 }
 
 // How many lines say that the log is no longer what the profile reads. None where there was an entry, nor where a
@@ -91,7 +93,7 @@ void LoadLogData(Profile& profile, const ReadMode mode) {
     if (modeOfRound == ReadMode::All && !goesOn && (hasNoEntry || foreignLines > 0)) RaiseNoEntry(profile, counts);
     if (modeOfRound == ReadMode::All && !goesOn) CheckLosesNoEntries(profile, counts);
     // Foreign lines do not count as read: a mended profile gets them.
-    const bool hasNews = foreignLines == 0 && HasNews(modeOfRound, round, goesOn);
+    const bool hasNews = foreignLines == 0 && HasNews(ctx, modeOfRound, round, goesOn);
     if (hasNews) loader.Finish();
     if (!goesOn) {
       CompleteDatabase(loader, mode == ReadMode::All);

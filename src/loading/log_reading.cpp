@@ -116,7 +116,7 @@ LineCounts LogReading::Read(LineHandler& handler, bool inRounds) {
   while (isInFile || reader.NextFile()) {
     hasFile = true;
     if (!isInFile) BeginLogFile(handler, data.GetSkippedBeginning());
-    if (!isInFile && source->IsLocalFile() && data.GetSkippedBeginning().empty()) handler.BeginWholeFile();
+    if (!isInFile && source->IsLocalFile() && data.GivesWholeFile()) handler.BeginWholeFile();
     isInFile = !ReadFile(handler, inRounds);
     if (isInFile) break;
   }
@@ -125,6 +125,7 @@ LineCounts LogReading::Read(LineHandler& handler, bool inRounds) {
   source->whenIdle = nullptr;
   TaskState& state = ctx.State<TaskState>();
   state.logEntriesAccepted += counts.accepted;
+  state.logSourceDescription = source->GetReadingMessage();
   if (SharesLog(profile.GetNode())) return counts;
   state.usableLogLines += counts.lines - std::min(counts.lines, counts.headers + counts.rejectedByFilter);
   state.unreadableLogLines += counts.CountUnreadable();

@@ -32,10 +32,12 @@ void CheckFields(Profile& profile) {
   if (pages > 1) throw Error("$lang_messages.ERROR_MULTIPLE_PAGE_FIELDS");
 
   const DatabaseFieldSet& databaseFields = profile.GetDatabaseFields();
-  std::set<std::string_view> names;
+  std::set<std::string> names, tables;  // those of texts have tables, whose names are in small letters
   for (size_t i = 0; i < databaseFields.GetNumFields(); i++) {
-    const char* name = databaseFields.GetField(i).GetName();
-    if (!names.insert(name).second) throw Error("$lang_messages.ERROR_DUPLICATE_DATABASE_FIELD", {name});
+    const DatabaseFieldDef& field = databaseFields.GetField(i);
+    const std::string name = field.GetName();
+    const bool isNew = names.insert(name).second && (!field.HasItemNums() || tables.insert(ToLowerASCII(name)).second);
+    if (!isNew) throw Error("$lang_messages.ERROR_DUPLICATE_DATABASE_FIELD", {name});
   }
 }
 

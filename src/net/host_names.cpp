@@ -70,3 +70,43 @@ sstring ResolveHostToIPAddress(const sstring& host) {
   freeaddrinfo(addresses);
   return address;
 }
+
+std::string GetLocalDomainName() {
+  char name[256] = "";
+  const bool isKnown = getdomainname(name, sizeof name - 1) == 0 && std::string_view(name) != "(none)";
+  return isKnown ? name : "";
+}
+
+std::string ResolveHostIfUnqualified(const std::string& host) {
+  const bool isQualified = Contains(host, '.') && !Contains(host, '/') && !Contains(host, ':');
+  return isQualified ? host : ResolveHostToIPAddress(host);
+}
+
+std::string QualifyHostName(const std::string& host) {
+  if (IsNumericIPAddress(host)) return host;
+  std::string name = host;
+  if (!Contains(name, '.')) {
+    const std::string domain = GetLocalDomainName();
+    if (!domain.empty()) name += domain.starts_with('.') ? domain : "." + domain;
+    if (!Contains(name, '.')) return ResolveHostToIPAddress(name);
+  }
+  for (const char* ending : {".com.", ".org.", ".net.", ".edu.", ".mil.", ".gov."}) {
+    if (name.ends_with(ending)) name.pop_back();
+  }
+  return name;
+}
+
+std::string GetShortHostName(const std::string& host) {
+  return host.substr(0, host.find('.'));
+}
+
+std::string ReverseLookUpWithResolver(RunContext& ctx, const std::string& address) {
+  if (GetOptionBool(ctx, "never_look_up_ip_numbers", false)) return address;
+  sockaddr_in wanted{};
+  wanted.sin_family = AF_INET;
+  char name[NI_MAXHOST];
+  const bool isFound =
+      inet_pton(AF_INET, address.c_str(), &wanted.sin_addr) == 1 &&
+      getnameinfo(reinterpret_cast<sockaddr*>(&wanted), sizeof wanted, name, sizeof name, nullptr, 0, NI_NAMEREQD) == 0;
+  return isFound ? ToLowerASCII(name) : address;
+}

@@ -250,6 +250,12 @@ bool PISocket::HasLine(size_t longest) {
   return !IsOpen() || received.find('\n', receivedStart) != std::string::npos;
 }
 
+bool PISocket::HasData() {
+  if (receivedStart < received.size()) return true;
+  if (!IsOpen()) return false;
+  return (tls && SSL_pending(tls) > 0) || WaitForEvents(descriptor, POLLIN, Clock::now());
+}
+
 bool PISocket::WriteBytes(std::string_view bytes) {
   timedOut = false;
   size_t size = bytes.size();

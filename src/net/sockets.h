@@ -72,6 +72,8 @@ class PISocket : public Patience {
   // Takes in what has arrived. Whether ReadLine would return at once: there is a whole line, or the connection has
   // ended, as it does when more than so many bytes come.
   bool HasLine(size_t longest);
+  // Whether a read would return at once: there is data, or the peer has closed.
+  bool HasData();
 
   // False when not all of it could be written.
   bool WriteBytes(std::string_view bytes);

@@ -90,9 +90,10 @@ std::vector<ReportColumn> MakeSessionColumns(Profile& profile, std::string_view 
   std::vector<ReportColumn> columns;
   for (auto& report : reports) {
     if (report.type != type) continue;
-    if (report.field == -1 || !profile.GetDatabaseFields().AreSessionsPossible()) {
+    if (!profile.GetDatabaseFields().AreSessionsPossible()) {
       throw Error("$lang_messages.ERROR_NO_SESSIONS", {profile.GetName()});
     }
+    if (report.field == -1) throw Error("$lang_messages.ERROR_NO_PAGES_OF_SESSIONS", {profile.GetName()});
     columns.push_back(MakeReportColumn(profile, profile.GetDatabaseFields().GetField(report.field).GetName()));
     for (const Number& number : report.numbers) {
       std::string label = "lang_stats.session_numbers." + std::string(number.name);

@@ -64,12 +64,14 @@ Value UnloadTable(Call& call) {
   return {};
 }
 
-Value GetTableHeader(Call& call) {
-  RunContext& ctx = call.ctx;
-  const Table& table = TableArgument(call);
-  const auto [header, isNew] = GetOpenTables(call).headers.try_emplace(&table, NewNode(ctx, nullptr, "header"));
+ConfigNode* FindHeader(Call& call, const Table& table) {
+  const auto [header, isNew] = GetOpenTables(call).headers.try_emplace(&table, NewNode(call.ctx, nullptr, "header"));
   if (isNew) ParseConfigText(header->second.get(), WriteTableSchema(table.GetSchema()), table.GetName());
   return header->second.get();
+}
+
+Value GetTableHeader(Call& call) {
+  return FindHeader(call, TableArgument(call));
 }
 Value GetTableName(Call& call) {
   return TableArgument(call).GetName();
@@ -99,6 +101,15 @@ Value RunKsqlQuery(Call& call) {
   return result ? Value(GetOpenTables(call).Add(std::move(result))) : Value();
 }
 
+// Scripts find the columns of an answer by their names. Of several with one name the others keep their numbers.
+void NameColumns(ConfigNode* header) {
+  for (ConfigNode* column : header->Subnodes()) {
+    const std::string name(OptionText(column, "table_field_name", column->GetName()));
+    SetNodeString(column, "field_name", name);
+    if (!Contains(name, '.') && !header->FindSubnode(name)) column->SetName(name);
+  }
+}
+
 // Where the log entries lie on a server, it answers. An answer without rows is an empty text, too.
 Value RunDatabaseQuery(Call& call) {
   const std::string statement(call.Text(0));
@@ -117,7 +128,9 @@ Value RunDatabaseQuery(Call& call) {
   }
   if (!result || result->GetNumRows() == 0) return {};
   result->SetDropOnClose(endsWithTable);
-  return GetOpenTables(call).Add(std::move(result));
+  Table* const answer = GetOpenTables(call).Add(std::move(result));
+  NameColumns(FindHeader(call, *answer));
+  return answer;
 }
 
 std::vector<SQLColumn> GetIntegerColumns(Call& call, Table& table) {

@@ -2,6 +2,7 @@
 
 #include "config/display_format.h"
 #include "config/node_access.h"
+#include "config/process_state.h"
 #include "script/interp/evaluate.h"
 #include "tasks/task_log.h"
 #include "tasks/task_progress.h"
@@ -17,6 +18,9 @@ void ReportBuildSummary(RunContext& ctx, bool build, const std::string& notes) {
     return FormatByDisplayType(ctx, std::to_string(value).c_str(), type);
   };
   const auto set = [&](const char* name, const sstring& value) { SetMessageParameter(ctx, name, value); };
+  if (!build) SetNodeBool(ctx.processState.volatileNode, "no_data_found", state.logEntriesAccepted == 0);
+  // For texts of one's own: it may hold a password, which mails and logs shall not have.
+  set("LOG_SOURCE_DESCRIPTION", state.logSourceDescription);
   set("NUM_LOG_ENTRIES", "");
   set("NUM_LOG_ENTRIES_PER_SECOND", "");
   set("LOG_ENTRIES_ACCEPTED", std::to_string(state.logEntriesAccepted));

@@ -11,6 +11,7 @@
 #include "config/messages.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
+#include "config/task_files.h"
 #include "tasks/background_task.h"
 #include "tasks/database_outcome.h"
 #include "tasks/task_state.h"
@@ -55,9 +56,11 @@ void LockDatabaseForWriting(const Profile& profile) {
   auto lock = std::make_unique<DatabaseWriteLock>(path);
   AwaitLock(profile, lock->file);
   profile.GetContext().State<TaskState>().databaseWriteLock = std::move(lock);
+  WriteTaskFile(profile.GetContext(), TaskFile::WritingDB, "true");
 }
 
 void ReleaseDatabaseWriteLock(RunContext& ctx) {
+  if (IsWritingDatabase(ctx)) WriteTaskFile(ctx, TaskFile::WritingDB, "false");
   ctx.State<TaskState>().databaseWriteLock.reset();
 }
 

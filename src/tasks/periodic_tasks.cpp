@@ -44,9 +44,10 @@ void DoPeriodicTasks(RunContext& ctx, bool handleRequests) {
     lastCleanup = now;
   }
   if (!handleRequests) return;
-  if (IpcFileExists("Terminate")) {
+  for (const char* request : {"Terminate", "DieServer"}) {
+    if (!IpcFileExists(request)) continue;
     if (hooks.expandText) DebugLine(Debug::Background, hooks.expandText(ctx, "$lang_messages.MSG_TERMINATING_SERVER"));
-    DeleteIpcFile("Terminate");
+    DeleteIpcFile(request);
     WriteIpcFile("Killed", "Killed");
     EndProcessSoon();
   }

@@ -28,6 +28,11 @@ double GetStepFraction(const ProgressStep& step) {
   return fraction >= 0 ? std::min(fraction, 1.0) : 0;  // also for a value that is no number
 }
 
+// Of the meter for the whole task steps have equal shares, but reading a log takes longer than what follows from it.
+double GetShare(const ProgressStep& step) {
+  return step.name.starts_with("reading_log_data") ? 8 : 1;
+}
+
 long GetElapsed(const ProgressStep& step, time_t now) {
   return step.startTime ? now - step.startTime : 0;
 }
@@ -129,8 +134,14 @@ double GetOverallFraction(const ProgressSteps& steps) {
   if (count == 0) return 0;
   const int reported = std::max(steps.ReportedIndex(), 0);
   // While the list still grows, what is done of the last step would make the meter jump back with the next one.
-  const double ofStep = steps.IsDefined() ? GetStepFraction(steps.All()[reported]) : 0;
-  return (reported + ofStep) / count;
+  double done = 0, all = 0;
+  for (int i = 0; i < count; i++) {
+    const double share = GetShare(steps.All()[i]);
+    all += share;
+    if (i < reported) done += share;
+    if (i == reported && steps.IsDefined()) done += share * GetStepFraction(steps.All()[i]);
+  }
+  return done / all;
 }
 
 std::string FormatProgressFile(const ProgressSnapshot& snapshot) {

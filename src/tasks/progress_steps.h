@@ -6,7 +6,7 @@
 
 #include "base/sstring.h"
 
-// One step of a long task. The progress meter gives every step an equal share.
+// One step of a long task.
 struct ProgressStep {
   sstring name;               // such as "reading_log_data", or "building_xref_tables__part_2" for the third of several
   sstring label;              // shown to the user

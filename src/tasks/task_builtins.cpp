@@ -144,6 +144,7 @@ Value Echo(Call& call) {
 // anything, and is shown as it stands.
 Value RaiseFromScript(Call& call) {
   const std::string message(call.Text(0));
+  if (message.starts_with("No error -- exit")) throw EndOfRun();
   throw PlainError(call.Constant(0) ? GetMessageText(call.ctx, message) : message);
 }
 

@@ -35,6 +35,7 @@ void DescribeTask(long id, ConfigNode* task) {
                {TaskFile::Username, "username"},
                {TaskFile::ErrorMessage, "error_message"},
                {TaskFile::ErrorTraceback, "error_traceback"},
+               {TaskFile::WritingDB, "writing_db"},
                {TaskFile::AutodetectingId, "autodetecting_id"},
                {TaskFile::Pid, "pid"},
                {TaskFile::Status, "status"},

@@ -28,6 +28,7 @@ struct TaskState : FolderState {
   timespec scheduleTime = {};     // of the schedule file that was read last
 
   // Left by a log-processing run for the summary of a build or update.
+  std::string logSourceDescription;  // what was read; it may hold the command or query of the source
   uint64_t logEntriesAccepted = 0;
   uint64_t usableLogLines = 0;      // all but headers and what filters left out
   uint64_t unreadableLogLines = 0;  // of these, that are not in the format of the log

@@ -17,6 +17,7 @@
 #include "config/rights.h"
 #include "web/access_log.h"
 #include "web/compression.h"
+#include "web/cookies.h"
 #include "web/display_page.h"
 #include "web/page_request.h"
 #include "web/peer_query.h"
@@ -50,6 +51,15 @@ void MakeFieldNodes(RunContext& ctx, const char* group, const AddressFields& fie
     field->SetStringValue(value);
     AddSubnode(field, std::to_string(field->GetSubnodeCount()), value);
   }
+}
+
+// For pages of one's own: volatile.cookies.
+AddressFields GetForeignCookies(const HttpRequest& request) {
+  AddressFields cookies;
+  for (const auto& [name, value] : ReadCookies(request)) {
+    if (!name.empty() && !name.starts_with(ownCookiePrefix)) cookies.emplace_back(name, value);
+  }
+  return cookies;
 }
 
 // --- Who may see which page: the group "pages"
@@ -169,6 +179,7 @@ void BeginRun(RunContext& ctx, const PageRequest& request, const AddressFields& 
   SetNodeString(state.volatileNode, "visitor_address", request.clientAddress);
   MakeFieldNodes(ctx, "page", ctx.State<WebState>().address);
   MakeFieldNodes(ctx, "request", form);
+  MakeFieldNodes(ctx, "cookies", GetForeignCookies(request.http));
   SetNodeString(state.volatileNode, "once", ToHexadecimal(MakeRandomBytes(16)));
 }
 

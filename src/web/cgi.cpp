@@ -9,6 +9,7 @@
 #include <iterator>
 #include <string>
 
+#include "base/directories.h"
 #include "base/memory_share.h"
 #include "base/sstring.h"
 #include "config/installation.h"
@@ -58,7 +59,7 @@ bool IsBodyTooLong(RunContext& ctx) {
 std::string GetTarget() {
   std::string query = "?" + Variable("QUERY_STRING");
   if (!query.starts_with(cgiFileMark)) return "/" + query;
-  query.erase(0, cgiFileMark.size());
+  query = TrimTrailingWhitespace(query).substr(cgiFileMark.size());
   return query.starts_with('/') ? query : "/" + query;
 }
 
@@ -80,7 +81,7 @@ HttpAnswer AnswerWithFile(RunContext& ctx, const HttpRequest& request) {
   StaticFiles files(GetLogAnalysisInfoDirectory() + "WebServerRoot/", StaticFiles::ReadTypes(ctx));
   HttpAnswer answer = files.Answer(request);
   const std::string path = UrlDecode(request.Path());
-  if (answer.status == 200) answer.headers += NameDownload(std::string_view(path).substr(path.rfind('/') + 1));
+  if (answer.status == 200) answer.headers += NameDownload(GetLastPathComponent(path));
   return answer;
 }
 

@@ -6,16 +6,24 @@
 #include "config/node_access.h"
 #include "web/web_state.h"
 
-std::string_view GetCookie(const HttpRequest& request, std::string_view name) {
+std::vector<std::pair<std::string_view, std::string_view>> ReadCookies(const HttpRequest& request) {
+  std::vector<std::pair<std::string_view, std::string_view>> cookies;
   for (const auto& [header, value] : request.headers) {
     if (header != "cookie") continue;
     for (std::string_view rest = value; !rest.empty();) {
       std::string_view cookie = rest.substr(0, rest.find(';'));
       rest.remove_prefix(std::min(cookie.size() + 1, rest.size()));
       cookie.remove_prefix(std::min(cookie.find_first_not_of(' '), cookie.size()));
-      if (cookie.starts_with(name) && cookie.substr(name.size()).starts_with('='))
-        return cookie.substr(name.size() + 1);
+      const size_t equals = cookie.find('=');
+      if (equals != cookie.npos) cookies.emplace_back(cookie.substr(0, equals), cookie.substr(equals + 1));
     }
+  }
+  return cookies;
+}
+
+std::string_view GetCookie(const HttpRequest& request, std::string_view name) {
+  for (const auto& [cookie, value] : ReadCookies(request)) {
+    if (cookie == name) return value;
   }
   return {};
 }
@@ -34,7 +42,7 @@ void SetCookie(RunContext& ctx, const std::string& name, const std::string& valu
 }
 
 std::string GetAuthSessionCookieName(int port) {
-  return "kv_authsessionid_" + std::to_string(port);
+  return std::string(ownCookiePrefix) + "authsessionid_" + std::to_string(port);
 }
 
 std::string_view GetSessionCookie(const PageRequest& request) {
@@ -42,7 +50,7 @@ std::string_view GetSessionCookie(const PageRequest& request) {
 }
 
 std::string GetBrowserMarkCookieName(int port) {
-  return "kv_known_" + std::to_string(port);
+  return std::string(ownCookiePrefix) + "known_" + std::to_string(port);
 }
 
 std::string_view GetBrowserMark(const PageRequest& request) {

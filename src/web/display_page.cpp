@@ -48,7 +48,9 @@ std::string DescribeContent(RunContext& ctx, std::string_view type, int keepSeco
   if (type.empty()) type = "text/html";
   const bool hasCharset = type.starts_with("text/") && type.find(';') == type.npos;
   const std::string caching = keepSeconds > 0 ? "private, max-age=" + std::to_string(keepSeconds) : "no-store";
+  ConfigNode* language = ctx.processState.currentLanguage->GetSubnodeByPath("CONTENT_LANGUAGE");
   return "Content-Type: " + CleanHeaderValue(type) + (hasCharset ? "; charset=UTF-8\r\n" : "\r\n") +
+         (language ? "Content-Language: " + CleanHeaderValue(language->GetText()) + "\r\n" : "") +
          "X-Content-Type-Options: nosniff\r\nCache-Control: " + caching + "\r\n" +
          (type == "text/html" ? DescribePolicy(ctx) : "");
 }

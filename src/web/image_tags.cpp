@@ -7,6 +7,7 @@
 
 #include "base/errors.h"
 #include "base/files.h"
+#include "config/database_fields.h"
 #include "config/web_text.h"
 #include "web/server_urls.h"
 #include "web/web_state.h"
@@ -30,8 +31,16 @@ sstring BuildImageTag(RunContext& ctx, const sstring& name, int width, int heigh
   if (web.pictsDirectoryURL.empty()) ComputeServerURLs(ctx);
   if (name.starts_with("dim_") && !Contains(name, "..") && !FileExists(web.pictsDirectoryPathname + name))
     MakeLighterCopy(web.pictsDirectoryPathname + name.substr(4), web.pictsDirectoryPathname + name);
+  if (!FileExists(web.pictsDirectoryPathname + name)) {
+    throw Error("$lang_messages.ERROR_READ_FILE", {web.pictsDirectoryPathname + name});
+  }
   sstring tag = "<img border=\"0\"";
   if (width != 0) tag += " width=\"" + std::to_string(width) + "\"";
   if (height != 0) tag += " height=\"" + std::to_string(height) + "\"";
   return tag + " src=\"" + EscapeForPage(web.pictsDirectoryURL + name) + "\">";
+}
+
+const char* GetFileIconName(RunContext& ctx, int databaseField, std::string_view value) {
+  const bool isPage = databaseField == GetDatabaseFieldSet(ctx).Numbers().page;
+  return isPage && value.ends_with('/') ? "dir.gif" : "file.gif";
 }

@@ -42,6 +42,9 @@ Value HasNoReport(Call&) {
 Value DoNothing(Call&) {
   return {};
 }
+Value RaiseNotImplemented(Call& call) {
+  throw PlainError(std::string(call.Name()) + "() is no longer implemented");
+}
 Value RaiseRetired(Call& call) {
   throw PlainError(std::string(call.Name()) + "() is no longer available");
 }
@@ -55,7 +58,7 @@ const BuiltinFamily reportPageBuiltins{
     {"display_cached_report", DoNothing},
     {"delete_cached_report", DoNothing},
     {"generate_report", DoNothing},
-    {"report_progress_exists", RaiseRetired},
+    {"report_progress_exists", RaiseNotImplemented},
     {"cancel_report", RaiseRetired},
 };
 

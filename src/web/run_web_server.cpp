@@ -81,7 +81,9 @@ ServerOptions ReadServerOptions(RunContext& ctx, int port) {
 // Tells the user, and other processes of the installation, where the server is. Returns its address.
 std::string PublishAddress(RunContext& ctx, const std::string& host, uint16_t port, bool isHttps) {
   const bool isEveryAddress = host.empty() || host == "::" || host == "0.0.0.0";
-  const std::string ownHost = isEveryAddress ? GetLocalIPAddress() : host;
+  // A certificate knows the host as it is named.
+  const bool staysAsNamed = isHttps || Contains(host, ':');
+  const std::string ownHost = isEveryAddress ? GetLocalIPAddress() : staysAsNamed ? host : QualifyHostName(host);
   const std::string shownHost = Contains(ownHost, ':') ? "[" + ownHost + "]" : ownHost;
   const std::string url = (isHttps ? "https://" : "http://") + shownHost + ":" + std::to_string(port) + "/";
   SetScriptGlobal(ctx, "SERVING_URL", url);

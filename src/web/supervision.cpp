@@ -116,7 +116,7 @@ void MakeRoomForUpdate(RunContext& ctx, FileLock& files) {
 
 void SuperviseSubordinateServer(RunContext& ctx, const std::vector<std::string>& words) {
   TakeSignals();
-  for (const char* file : {"Terminate", "Killed"}) DeleteIpcFile(file);
+  for (const char* file : {"Terminate", "DieServer", "Killed"}) DeleteIpcFile(file);
   CreateDirectoryPath(GetLogAnalysisInfoDirectory() + "Locks");
   FileLock files(GetServersLockPath(), FileLock::Shared);
   std::vector<std::string> arguments = {"subordinate", "-ws", "t"};

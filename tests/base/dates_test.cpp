@@ -10,6 +10,9 @@
 namespace {
 
 TEST(Dates, KnowTheCalendar) {
+  EXPECT_EQ(DayOfWeek(1, 1, 2000), 6);
+  EXPECT_EQ(DayOfWeek(29, 2, 2004), 0);
+  EXPECT_EQ(DayOfWeek(31, 12, 1969), 3);
   EXPECT_EQ(GetDaysInMonth(2, 1900), 28);
   EXPECT_EQ(GetDaysInMonth(2, 2000), 29);
   EXPECT_EQ(ParseMonth("dECember"), 12);

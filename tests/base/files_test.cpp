@@ -121,6 +121,8 @@ TEST_F(Files, ReadsWhatIsThere) {
   EXPECT_EQ(ReadFileToString(scratch + "text", true), "ab\n");
   EXPECT_EQ(ReadWholeFile(scratch + "empty"), "");
   EXPECT_FALSE(ReadWholeFile("/proc/self/maps").empty());
+  CreateFileOfSize(scratch + "zeros", 5000);
+  EXPECT_EQ(ReadWholeFile(scratch + "zeros"), std::string(5000, '\0'));
   EXPECT_THROW(ReadWholeFile(scratch.Path()), Error);
   EXPECT_THROW(ReadWholeFile(scratch + "missing"), Error);
 }

@@ -17,19 +17,6 @@ class ConfigNodeTest : public testing::Test, protected TestContext {
     for (ConfigNode* subnode : node->Subnodes()) names.push_back(subnode->GetName());
     return names;
   }
-  template <class Value>
-  ConfigNode* NewNodeWith(NodeType type, void (ConfigNode::*set)(Value), std::type_identity_t<Value> value) {
-    ConfigNode* node = NewStringNode(ctx, "");
-    node->SetType(type);
-    (node->*set)(std::move(value));
-    return node;
-  }
-  ConfigNode* NewIntNode(int64_t value) { return NewNodeWith(NodeType::Int, &ConfigNode::SetIntValue, value); }
-  ConfigNode* NewReferenceNode(ConfigNode* target) {
-    ConfigNode* node = NewStringNode(ctx, "");
-    node->SetNodeReference(target);
-    return node;
-  }
 };
 
 TEST_F(ConfigNodeTest, KeepsSubnodesInOrderThroughChanges) {
@@ -43,11 +30,13 @@ TEST_F(ConfigNodeTest, KeepsSubnodesInOrderThroughChanges) {
 
   group->DeleteSubnode(b);
   group->DetachSubnode(d);
-  group->InsertSubnode(d, nullptr, group->FindSubnode("c"));
-  EXPECT_THAT(Names(group.get()), ElementsAre("a", "c", "d", "e"));
+  const OwnedNode e(group->FindSubnode("e"));
+  group->ReplaceSubnode(e.get(), d);
+  EXPECT_THAT(Names(group.get()), ElementsAre("a", "c", "d"));
+  EXPECT_EQ(e->GetParent(), nullptr);
   EXPECT_EQ(d->GetParent(), group.get());
-  EXPECT_EQ(ErrorOf([&] { group->GetSubnodeByNumber(4); }),
-            "Internal: Attempt to get node number 4 from node group, which has only 4 subnodes");
+  EXPECT_EQ(ErrorOf([&] { group->GetSubnodeByNumber(3); }),
+            "Internal: Attempt to get node number 3 from node group, which has only 3 subnodes");
 }
 
 // The same look-ups with few siblings, which are searched one by one, and with many, which have an index.
@@ -89,7 +78,7 @@ TEST_F(ConfigNodeTest, DeletingLeavesBorrowedNodesAndEndsWeakReferences) {
   group->InsertSubnode(borrowed);
   ConfigNode* owned = AddSubnode(group, "owned");
   WeakNode cached(owned);
-  OwnedNode reference(NewReferenceNode(owned));
+  OwnedNode reference(NewNodeReferenceNode(ctx, owned));
   EXPECT_EQ(cached.Get(), owned);
   EXPECT_STREQ(reference->GetStringValue(), "group.owned");
 
@@ -116,16 +105,14 @@ TEST_F(ConfigNodeTest, ConvertsValuesByTheStoredType) {
       {NewStringNode(ctx, "True"), "True", false, 0, 0, 0},
       {NewStringNode(ctx, " 12abc"), " 12abc", false, 12, 12 * 1024, 12},
       {NewStringNode(ctx, "2.5"), "2.5", false, 2, 2 * 1024, 2.5},
-      {NewNodeWith(NodeType::Bool, &ConfigNode::SetBoolValue, true), "true", true, 1, 1, 1},
-      {NewIntNode(-5), "-5", true, -5, -5, -5},
-      {NewNodeWith(NodeType::Uint64, &ConfigNode::SetUint64Value, 5'000'000'000), "5000000000", true, 705032704,
-       5'000'000'000, 5e9},
-      {NewNodeWith(NodeType::Float, &ConfigNode::SetFloatValue, 0.1), "0.1", true, 0, 0, 0.1},
-      {NewNodeWith(NodeType::Float, &ConfigNode::SetFloatValue, 1e300), "1e+300", true, -1, INT64_MAX, 1e300},
-      {NewNodeWith(NodeType::Table, &ConfigNode::SetTableValue, nullptr), "[NULL TABLE]", false, 0, 0, 0},
-      {NewNodeWith(NodeType::Data, &ConfigNode::SetDataValue, std::make_shared<DataBuffer>(DataBuffer{"bytes"})),
-       "bytes", false, 0, 0, 0},
-      {NewReferenceNode(nullptr), "NULL", false, 0, 0, 0},
+      {NewBoolNode(ctx, true), "true", true, 1, 1, 1},
+      {NewIntNode(ctx, -5), "-5", true, -5, -5, -5},
+      {NewUint64Node(ctx, 5'000'000'000), "5000000000", true, 705032704, 5'000'000'000, 5e9},
+      {NewFloatNode(ctx, 0.1), "0.1", true, 0, 0, 0.1},
+      {NewFloatNode(ctx, 1e300), "1e+300", true, -1, INT64_MAX, 1e300},
+      {NewTableNode(ctx, nullptr), "[NULL TABLE]", false, 0, 0, 0},
+      {NewDataNode(ctx, std::make_shared<DataBuffer>(DataBuffer{"bytes"})), "bytes", false, 0, 0, 0},
+      {NewNodeReferenceNode(ctx, nullptr), "NULL", false, 0, 0, 0},
   };
   for (const Case& c : cases) {
     SCOPED_TRACE(c.text);
@@ -134,8 +121,7 @@ TEST_F(ConfigNodeTest, ConvertsValuesByTheStoredType) {
     EXPECT_EQ(c.node->GetIntValue(), c.integer);
     EXPECT_EQ(c.node->GetInt64Value(), c.integer64);
     EXPECT_EQ(c.node->GetFloatValue(), c.real);
-    OwnedNode copy(NewStringNode(ctx, ""));
-    copy->CopyTypeAndValueFrom(c.node);
+    OwnedNode copy(NewNodeWithValueOf(c.node));
     EXPECT_EQ(copy->GetType(), c.node->GetType());
     EXPECT_EQ(copy->GetStringValue(), c.text);
     DeleteNode(c.node);
@@ -143,7 +129,7 @@ TEST_F(ConfigNodeTest, ConvertsValuesByTheStoredType) {
 }
 
 TEST_F(ConfigNodeTest, AssignmentKeepsTheTypeOfTheVariable) {
-  OwnedNode number(NewIntNode(0));
+  OwnedNode number(NewIntNode(ctx, 0));
   OwnedNode text(NewStringNode(ctx, "12"));
   number->CopyValueFrom(text.get());
   EXPECT_EQ(number->GetType(), NodeType::Int);
@@ -153,7 +139,7 @@ TEST_F(ConfigNodeTest, AssignmentKeepsTheTypeOfTheVariable) {
   EXPECT_EQ(text->GetType(), NodeType::String);
   EXPECT_STREQ(text->GetStringValue(), "5");
 
-  OwnedNode reference(NewReferenceNode(nullptr));
+  OwnedNode reference(NewNodeReferenceNode(ctx, nullptr));
   text->SetStringValue("volatile.local");
   reference->CopyValueFrom(text.get());
   EXPECT_EQ(reference->GetNodeValue(), state.local);

@@ -1,9 +1,9 @@
-#include "config/config_node.h"
 #include "config/display_format.h"
 
 #include <gtest/gtest.h>
 
 #include "base/errors.h"
+#include "config/config_node.h"
 #include "config/labels.h"
 #include "config/language.h"
 #include "config/node_access.h"
@@ -70,6 +70,9 @@ TEST_F(DisplayFormatTest, UsesTheDividersOfTheProfileAsSoonAsThereIsOne) {
   use("swiss", "'");
   EXPECT_EQ(FormatByDisplayType(ctx, "1234.5", "float"), "1'234,50");
   EXPECT_EQ(FormatByteCount(ctx, 1'572'864), "1,50 M");
+  SetNodeString(state.profile, "log.fields.page.type", "page");
+  SelectCurrentLanguage(ctx);
+  EXPECT_EQ(GetNodeValueOrName(ctx, "FIELD_DESCRIPTION_page"), "Page");
   SetNodeBool(state.profile, "output.use_base_ten_for_byte_display", true);
   EXPECT_EQ(FormatByteCount(ctx, 1'500'000), "1,50 M");
 }
@@ -85,4 +88,21 @@ TEST_F(DisplayFormatTest, LabelsPeriods) {
       {"today", "today"},
   };
   for (const auto& [period, label] : periods) EXPECT_EQ(DescribeDateRangeText(ctx, period), label);
+}
+
+TEST_F(DisplayFormatTest, LabelsNetworksAndShadesColours) {
+  const std::pair<const char*, const char*> networks[] = {
+      {"", "entire network"}, {".ipnumberonly", "IP numbers"}, {".com", ".com"}, {"example", "example"}};
+  for (const auto& [item, label] : networks) {
+    EXPECT_EQ(LabelIpNumberItem(item), label);
+    EXPECT_EQ(IsNamedNetworkItem(item), std::string_view(item) == "example");
+  }
+  const OwnedNode node(NewStringNode(ctx, "ff8000"));
+  const Color orange = GetNodeColor(node.get());
+  const std::pair<double, const char*> shades[] = {{0, "#ff8000"}, {0.25, "#7f4000"}, {0.5, "#ff8000"}, {1, "#ffffff"}};
+  for (const auto& [fraction, text] : shades) EXPECT_EQ(ShadeColorAsHex(orange, fraction), text);
+  SetNodeInt(node.get(), "red", 1);
+  SetNodeInt(node.get(), "green", 2);
+  SetNodeInt(node.get(), "blue", 3);
+  EXPECT_EQ(GetNodeColor(node.get()), (Color{1, 2, 3}));
 }

@@ -119,4 +119,6 @@ TEST_F(FieldsTest, FindsTheFieldsThatSessionsNeed) {
   EXPECT_EQ(set.Numbers().sessionPage, -1);
   EXPECT_TRUE(set.IsSessionField(set.FindField("ssession_user")));
   EXPECT_FALSE(set.IsSessionField(set.FindField("visitors")));
+  SetNodeString(ctx.processState.profile, "database.fields.host.color", "006600");
+  EXPECT_EQ(GetDatabaseFieldSet(ctx).GetField(set.FindField("host")).GetColor(), (Color{0, 0x66, 0}));
 }

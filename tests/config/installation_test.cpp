@@ -64,6 +64,11 @@ TEST_F(InstallationTest, SavesWhatWasChangedAndOnlyThat) {
   EXPECT_THAT(Read("schedule.cfg"), testing::AllOf(HasSubstr("build"), testing::Not(HasSubstr("job"))));
   EXPECT_FALSE(state.root->IsModified());
 
+  SetNodeFloat(state.root, "rates.euro", 1.5);
+  SetNodeString(state.volatileNode, "x", "1");
+  SaveModifiedGroups(state.root);
+  EXPECT_THAT(Read("rates.cfg"), HasSubstr("euro = \"1.5\""));
+  EXPECT_EQ(Read("volatile.cfg"), "");
   SetNodeString(state.root, "statistics.misc.a", "1");
   state.root->GetSubnodeByPath("statistics.misc")->SaveToFile();
   EXPECT_THAT(Read("statistics/misc.cfg"), HasSubstr("misc = {"));
@@ -102,7 +107,7 @@ TEST_F(InstallationTest, AFailedSaveLeavesTheOldFile) {
     RunAndKill(
         [&](const Report& report) {
           for (uint32_t n = 1;; n++) {
-            state.root->GetSubnodeByPath("profiles.site")->MarkModified();
+            MarkNodeByPath(state.root, "profiles.site");
             SaveModifiedNodes(ctx);
             report(n);
           }

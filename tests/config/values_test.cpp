@@ -28,6 +28,7 @@ TEST(Charsets, DropWhatTheTargetLacksAndKeepTheRest) {
   EXPECT_EQ(ConvertCharset("", "UTF-8", "ISO-8859-1"), "");
   EXPECT_THROW(ConvertCharset("a", "UTF-8", "no-such-set"), Error);
   EXPECT_EQ(ConvertUTF8ToUCS2("aä€"), u"aä€");
+  EXPECT_EQ(ConvertUCS2ToUTF8(u"aä€"), "aä€");
 }
 
 TEST(Digests, OfPasswords) {

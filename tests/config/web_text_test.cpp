@@ -8,6 +8,9 @@ TEST(WebText, Substitutions) {
     const char* expected;
   };
   const Case cases[] = {
+      {HtmlToPlainText("a<br />b<pre>\nc</pre>"), "abc"},
+      {CollapseDoubleBackslashes("\\\\\\"), "\\\\"},
+      {MakeUnderscoreIdentifier("a.B"), "_a_B"},
       {UrlEncode("a b\xE9"), "%61%20%62%E9"},
       {EscapeBracesAndDollar("$a {b} \\"), "\\$a \\{b\\} \\"},
       {UnescapeBackslashes("a\\n\\\\\\\"\\"), "a\n\\\""},

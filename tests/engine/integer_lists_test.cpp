@@ -188,14 +188,88 @@ TEST_F(IntegerListsTest, GrowBeyondFourGigabytes) {
   EXPECT_GT(lists.GetDiskSize(), uint64_t{1} << 33);
 }
 
+TEST_F(IntegerListsTest, TravelAsText) {
+  struct Case {
+    const char* text;
+    const char* result;  // or the end of the error
+  } cases[] = {
+      {"{}", ""},
+      {"{1;-3;5}", "1;-3;5"},
+      {"{3;5;7;}", "3;5;7"},
+      {"{-}", "0"},
+      {"3}", "expected '{', found '3'"},
+      {"{1;2", "expected ';' or '}' after integer; found ''"},
+      {"{1;", "no further integers found, but no '}' found"},
+      {"{1,2}", "expected ';' or '}' after integer; found ','"},
+      {"{2147483646}", "found 2147483646, which is too large or out of order"},
+      {"{99999999999999999999}", "found 99999999999999999999, which is too large or out of order"},
+      {"{5;3}", "found 3, which is too large or out of order"},
+      {"{1;-3}", "a range has no end"},
+      {"{-3;-5;7}", "a range has no end"},
+  };
+  for (const Case& c : cases) {
+    SCOPED_TRACE(c.text);
+    IntegerLists lists;
+    lists.Append(2, 4);
+    std::string message = ErrorOf([&] { lists.SetListFromString(2, c.text); });
+    EXPECT_THAT(message == "no error" ? Text(lists, 2) : message, testing::EndsWith(c.result));
+  }
+}
+
 TEST_F(IntegerListsTest, TakeValuesUnderOtherNumbers) {
   const std::vector<int32_t> map = {0, 30, 10, 20, 0, 11};
   IntegerLists source, lists;
   for (int32_t value : {1, 2, 3, 5}) source.Append(1, value);
+  source.Append(5000, 3);
   lists.Append(7, 20);
   lists.AppendListFrom(7, source, 1, map);
   EXPECT_THAT(Values(lists, 7), ElementsAre(10, 11, 20, 30));
   EXPECT_THROW(lists.AppendListFrom(7, source, 1, std::span(map).first(5)), Error);
+
+  source.RenumberValues(map);
+  EXPECT_THAT(Values(source, 1), ElementsAre(10, 11, 20, 30));
+  EXPECT_THAT(Values(source, 5000), ElementsAre(20));
+}
+
+TEST_F(IntegerListsTest, HoldTreesOfItems) {
+  ItemNums items("", {}, false);
+  for (const char* item : {"/a/", "/a/x", "/a/b/", "/a/b/y", "/z"}) items.GetNumFromItem(item, true);
+  IntegerLists lists;
+  lists.SetListFromString(1, "{2;6}");
+  lists.SetListFromString(2, "{-3;4}");
+  lists.SetListFromString(4, "{5}");
+  auto gather = [&](uint32_t listnum, bool leavesOnly) {
+    std::vector<bool> flags(7);
+    lists.GatherLeavesRecursive(listnum, flags, leavesOnly);
+    lists.SetListFromFlags(100, flags);
+    return Text(lists, 100);
+  };
+  EXPECT_EQ(gather(1, false), "2;6");
+  EXPECT_EQ(gather(1, true), "3;-5;6");
+  EXPECT_EQ(gather(2, true), "3;5");
+  lists.ClearList(100);
+
+  testing::internal::CaptureStdout();
+  lists.PrintHierarchy("page", items);
+  EXPECT_THAT(testing::internal::GetCapturedStdout(), testing::StartsWith("[*]: The subpages hierarchy:\n\n"
+                                                                          "[*]: Subpages of \"\" (1):\n"
+                                                                          "[*]:   \"/a/\" (2)\n"
+                                                                          "[*]:   \"/z\" (6)\n"));
+}
+
+TEST_F(IntegerListsTest, MoveFromMemoryToADirectory) {
+  {
+    IntegerLists old(directory);
+    for (uint32_t n : {3, 5, 100}) old.Append(n, 7);
+    old.Save();
+  }
+  IntegerLists lists;
+  for (int32_t value = 20'000; value > 0; value -= 2) lists.Append(3, value);
+  lists.SaveToDirectory(directory);
+  lists.Append(3, 1);
+  EXPECT_EQ(lists.CountValues(3), 10'001u);
+  lists.Save();
+  EXPECT_EQ(lists.CountNonEmptyLists(), 1u);
 }
 
 TEST_F(IntegerListsTest, TellWhatIsWrong) {

@@ -156,9 +156,12 @@ TEST_F(ItemNumsTest, StoresTextsUnderGivenNumbers) {
   EXPECT_EQ(items.GetNumFromItem("new", false), 7u);
   EXPECT_EQ(items.GetNumFromItem("old", false), 0u);
   EXPECT_EQ(items.GetItemFromNum(6), nullptr);
-  items.Save();
-  ItemNums stored(directory, {}, readOnly);
-  EXPECT_THROW(stored.AddItemWithNum(8, "x"), Error);
+
+  ItemNums copy("", {}, readOnly);
+  items.CopyItemsTo(copy);
+  EXPECT_THROW(copy.AddItemWithNum(8, "x"), Error);
+  copy.WriteCacheToDisk(scratch + "copy");
+  ItemNums stored(scratch + "copy", {}, readOnly);
   EXPECT_EQ(stored.GetNumItems(), 5001u);
   EXPECT_STREQ(stored.GetItemFromNum(7), "new");
   EXPECT_EQ(stored.GetNumFromItem("far", false), 5000u);

@@ -82,6 +82,7 @@ TEST_F(KSQLExecuteTest, SelectsRows) {
        "6000000051 2 1 5 6.5|"},
       {"select sum(bytes), max(seconds), min(bytes), count(bytes) from main_table where 1=0", "0 NULL NULL 0|"},
       {"select count(*), sum(bytes) as bytes from main_table", "6 6000000051|"},
+      {"select sum(*) from main_table", "21 0 6000000051 6.5 15 0|"},
       {"select page, count(*) as n from main_table group by page order by n desc", "/b 3|/a 2|/c 1|"},
       {"select count(distinct bytes), count(distinct seconds), count(distinct browser) from main_table", "4 4 4|"},
 
@@ -111,7 +112,7 @@ TEST_F(KSQLExecuteTest, FillsTables) {
            "create table xref (page int, bytes int64, visitors set)",
            "insert into xref  select page, sum(bytes) as bytes, visitors from update1 group by page",
            "insert into xref  select page, sum(bytes) as bytes, visitors from update2 group by page",
-           "create index www.example.com_pages on xref (page)",
+           "create index www.example.com_pages on xref (page, bytes)",
            "create table filter (itemnum int) select x.page as itemnum from main_table x where page = '/b' group by "
            "x.page",
        })

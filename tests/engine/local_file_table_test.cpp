@@ -101,6 +101,16 @@ TEST_F(LocalFileTableTest, ShowsItemsAsTextsOnRequest) {
   EXPECT_EQ(table->GetCellText(0, 2, ItemsAs::Texts), "green");
   EXPECT_EQ(table->GetCellText(1, 0, ItemsAs::Texts), "NULL");
   EXPECT_EQ(table->GetCellText(1, 1, ItemsAs::Texts), "");
+
+  // The numbers of own texts may differ.
+  auto other = NewTable({{"page", "database_itemnum"}, {"a", "custom_itemnum"}, {"b", "custom_itemnum"}}, "other");
+  other->SetCellText(0, 2, "blue");
+  for (colnum_t col = 0; col < 3; col++) other->SetCellText(0, col, table->GetCellText(0, col, ItemsAs::Texts));
+  EXPECT_FALSE(table->TablesEqual(*other)) << "a row is missing";
+  other->SetIntCell(1, 0, nullInt);
+  EXPECT_TRUE(table->TablesEqual(*other));
+  other->SetCellText(1, 2, "red");
+  EXPECT_FALSE(table->TablesEqual(*other));
 }
 
 TEST_F(LocalFileTableTest, KeepsSets) {

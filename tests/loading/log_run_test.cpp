@@ -188,6 +188,8 @@ TEST_F(LogRunTest, RefusesProfilesThatWouldSpoilADatabase) {
   SetUpProfile({{"log.fields.a.type", "page"}, {"log.fields.b.type", "page"}});
   directory.Write("a.log", "a\n");
   EXPECT_THAT(Run(), ElementsAre(HasSubstr("ERROR_MULTIPLE_PAGE_FIELDS")));
+  SetUpProfile({{"database.fields.page.type", "string"}, {"database.fields.Page.type", "string"}});
+  EXPECT_THAT(Run(), ElementsAre(HasSubstr("ERROR_DUPLICATE_DATABASE_FIELD"))) << "their tables have one name";
   SetUpProfile({{"log.fields.a.type", "page"}});
   directory.Write("a.log", "");
   EXPECT_THAT(Run(), ElementsAre(HasSubstr("ERROR_NO_DATA_IN_LOG_SOURCE")));

@@ -1,10 +1,118 @@
 #include <chrono>
+#include <cstring>
 #include <filesystem>
 
+#include "base/files.h"
+#include "config/node_access.h"
 #include "loading/log_run_fixture.h"
 #include "logs/sources/seen_data.h"
 
 using testing::ElementsAre;
+
+namespace {
+
+// So many lines, one every ten seconds, with the time in place of "@" and a number in place of "#".
+std::string Lines(int first, int count, const std::string& form) {
+  std::string lines;
+  for (int i = first; i < first + count; i++) {
+    const std::string clock =
+        "1" + std::to_string(i / 360 % 10) + ":" + std::to_string(10 + i / 6 % 50) + ":" + std::to_string(i % 6) + "0";
+    lines += ReplaceAll(ReplaceAll(form, "@", clock), "#", std::to_string(i)) + "\n";
+  }
+  return lines;
+}
+
+// As if the last run had been earlier: brings back the times that the database has noted.
+void LetTimePass(Profile& profile, int64_t days) {
+  const int64_t seconds = days * 24 * 3600;
+  DatabaseInfo& info = profile.GetDatabaseInfo();
+  for (ConfigNode* record : info.GetNode()->GetSubnodeByPath("seen_data")->Subnodes())
+    SetNodeInt(record, "read_at", std::stoll(GetNodeString(record, "read_at")) - seconds);
+  info.Write();
+  const std::string path = profile.GetMainDirectory() + "read_lines";
+  std::string lines = ReadWholeFile(path);
+  for (size_t part = 16; part < lines.size();) {
+    int64_t header[3];  // the log, the time, and the number of lines, of eight bytes each
+    memcpy(header, &lines[part], sizeof(header));
+    header[1] -= seconds;
+    memcpy(&lines[part], header, sizeof(header));
+    part += sizeof(header) + header[2] * 8;
+  }
+  WriteStringToFile(lines, path);
+}
+
+}  // namespace
+
+// Whatever has happened to a log: none of its lines is left out that was not read, and few are read again.
+TEST_F(LogRunTest, EachLineCountsOnce) {
+  SetUpProfile({{"log.fields.name.index", "1"}, {"database.fields.name.type", "string"}});
+  const std::string page = "192.0.2.7 - - [01/Dec/2026:@ +0000] \"GET /#\"", hidden = "192.0.2.0" + page.substr(9);
+  const std::string agent = page + std::string(3000, 'x'), check = "2026-12-01\t@\tGET /health";
+  const std::string trace = "2026-12-01 @ ERROR" + Lines(0, 60, "\n\tat example.Service.run(Service.java)");
+  const std::string syslog = "Dec  1 @ host app: started #";
+  const std::string w3c = "#Date: 2026-12-01\n", nextW3c = "#Date: 2026-12-02\n", time = "@ GET /#";
+  const struct {
+    const char* name;
+    std::string before, after;
+    size_t newLines;
+    int days = 0;  // between the two
+  } cases[] = {
+      {"the same trace after a rotation", Lines(0, 90, page) + Lines(90, 1, trace),
+       Lines(200, 90, page) + Lines(290, 1, trace) + Lines(291, 9, page), 90 + 61 + 9},
+      {"the same long agent", Lines(0, 90, page) + Lines(90, 1, agent),
+       Lines(200, 90, page) + Lines(290, 1, agent) + Lines(291, 9, page), 100},
+      {"the same checks the next day", Lines(0, 2000, check), Lines(2000, 1000, check), 1000},
+      {"times without a date", w3c + Lines(0, 900, time), nextW3c + Lines(0, 900, time), 900},
+      {"cut, with times without a date", w3c + Lines(0, 9000, time), w3c + Lines(5000, 4010, time), 10},
+      {"the same a year later", Lines(0, 300, syslog), Lines(0, 299, syslog), 299, 365},
+      {"the same a week later", Lines(0, 300, syslog), Lines(0, 299, syslog), 0, 7},
+      {"its first lines are gone", Lines(0, 900, page), Lines(600, 310, page), 10},
+      {"back from a backup, with the same trace", Lines(0, 900, page) + Lines(900, 1, trace),
+       Lines(0, 800, page) + Lines(1000, 90, page) + Lines(1090, 1, trace), 90 + 61},
+      {"addresses made anonymous", Lines(0, 900, page), Lines(0, 910, hidden), 10},
+      {"half there", Lines(0, 900, page), Lines(0, 400, page), 0},
+  };
+  for (const auto& [name, before, after, newLines, days] : cases) {
+    directory.Write("a.log", before);
+    Run(ReadMode::All);
+    SaveSeenDataRecords(GetCurrentProfile(ctx));
+    LetTimePass(GetCurrentProfile(ctx), days);
+    directory.Write("a.log", after);
+    EXPECT_EQ(Run(ReadMode::New).size(), newLines) << name;
+    SaveSeenDataRecords(GetCurrentProfile(ctx));
+    directory.Write("a.log", after + Lines(3000, 5, page));
+    EXPECT_EQ(Run(ReadMode::New).size(), 5) << name;
+  }
+
+  // Two logs that say nearly the same, as nothing has their name without its number.
+  directory.Write("a.log", "");
+  const std::string beat = "2026-12-01 @ alive";
+  directory.Write("worker.1.log", Lines(0, 1000, beat));
+  Run(ReadMode::All);
+  SaveSeenDataRecords(GetCurrentProfile(ctx));
+  directory.Write("worker.2.log", Lines(1, 1000, beat));
+  EXPECT_EQ(Run(ReadMode::New).size(), 1000);
+}
+
+// Else the database would grow for ever.
+TEST_F(LogRunTest, LinesAreForgottenAfterALongTime) {
+  SetUpProfile({{"log.fields.name.index", "1"}, {"database.fields.name.type", "string"}});
+  Profile& profile = GetCurrentProfile(ctx);
+  const auto update = [&](const std::string& log) {
+    directory.Write("a.log", log);
+    const size_t newLines = Run(ReadMode::New).size();
+    SaveSeenDataRecords(profile);
+    return newLines;
+  };
+  const std::string form = "2026-12-01 @ page #";
+  directory.Write("a.log", Lines(0, 900, form));
+  Run(ReadMode::All);
+  SaveSeenDataRecords(profile);
+  LetTimePass(profile, 500);
+  EXPECT_EQ(update(Lines(1000, 100, form)), 100);
+  EXPECT_EQ(GetFileSize(profile.GetMainDirectory() + "read_lines"), 16 + 3 * 8 + 100 * 8);
+  EXPECT_EQ(update(Lines(1050, 60, form)), 10) << "the others are still known";
+}
 
 // The header was read by the run before, but it still says what the columns are.
 TEST_F(LogRunTest, UpdatesKnowTheHeaderOfAFileThatHasGrown) {

@@ -128,6 +128,12 @@ TEST_F(FormatFieldsTest, FormatStringsBecomeExpressions) {
        "protocol:flat:0 server_response:integer:0 bytes:flat:0",
        "10.0.0.1 - anna [10/Oct/2000:13:55:36 -0700] \"GET /a HTTP/1.0\" 200 2326",
        "10.0.0.1|-|anna|10/Oct/2000:13:55:36|GET|/a|HTTP/1.0|200|2326"},
+      // Visitors can send blanks, brackets and quotes, which servers escape.
+      {FormatCodesToRegexp, "%h %u %t \"%r\" %s \"%{Referer}i\" \"%{User-agent}i\" %D",
+       "hostname:host:0 authenticated_user:flat:0 date_time:date_time:0 operation:flat:0 page:page:0 protocol:flat:0 "
+       "server_response:integer:0 referrer:url:0 agent:agent:0 time_taken:flat:0",
+       R"(10.0.0.1 a \"[b [10/Oct/2000:13:55:36 -0700] "GET /a\"b" 401 "" "x\" 200 \"-\" \"y\\" 7)",
+       R"(10.0.0.1|a \"[b|10/Oct/2000:13:55:36|GET|/a\"b||401||x\" 200 \"-\" \"y\\|7)"},
       // Braces stand for themselves, and a name that comes twice needs two fields.
       {FormatCodesToRegexp, "{%m} \"%r\"\\t%{referer}i|%%",
        "operation:flat:0 operation_2:flat:0 page:page:0 protocol:flat:0 referrer:url:0",

@@ -46,6 +46,8 @@ TEST_F(LocalFilesTest, FindsFilesByNameAndPattern) {
   EXPECT_EQ(Find("access*", {"process_subdirectories"}), "access.log access1.log old/access.log old/older/access9 ");
   EXPECT_EQ(Find("?ld/*/access?"), "old/older/access9 ");
   EXPECT_EQ(Find("*/access.log"), "old/access.log ");
+  directory.Write("\u00e9/x.log", "");
+  EXPECT_EQ(Find("?/x.log"), "\u00e9/x.log ") << "a letter of several bytes";
   EXPECT_EQ(Find("[o]l?/access.log"), "") << "only * and ? stand for others";
   EXPECT_EQ(Find("*.log", {"pattern_is_regular_expression"}), "access.log access1.log xaccess.log ");
   EXPECT_EQ(Find("none/*").find("$lang_messages.ERROR_READ_DIR_CONTENTS"), 0U);

@@ -137,6 +137,7 @@ TEST_F(LogEntryTest, ReadsTheVirtualHostWhereItStands) {
            {"203.0.113.9,10.0.0.1 - anna", "(empty)", "203.0.113.9"},
            {"www.example.org:443 2001:db8::9, 10.0.0.2, 10.0.0.1 - -", "www.example.org:443", "2001:db8::9"},
            {"2024-10-26T00:00:00.1Z stdout F 192.0.2.1 - -", "(empty)", "192.0.2.1"},
+           {"2024-10-26T00:00:00.1Z stdout F 192.0.2.1 - [", "(empty)", "192.0.2.1"},
            {"192.0.2.1 ident -", "(empty)", "192.0.2.1"},
            {"5000 192.0.2.1 - -", "(empty)", "192.0.2.1"},
        }) {
@@ -217,6 +218,9 @@ TEST_F(LogEntryTest, DerivesScreenFieldsFromTheirRequest) {
   EXPECT_THAT(screen("/log_analysis_screen_info.gif?width=1280&height=1024&depth=99"),
               ElementsAre("1280 x 1024", "99"));
   EXPECT_THAT(screen("/log_analysis_screen_info.gif?height=1024&width=1280&depth=24"), ElementsAre("(-) x (-)", "(-)"));
+  EXPECT_THAT(Parse("h - - [01/Mar/2024:09:05:06 +0000] \"GET /a?/log_analysis_screen_info.gif?x x\" 200 17", {"page"}),
+              ElementsAre("/a?/log_analysis_screen_info.gif?x"))
+      << "a page that somebody wants to hide";
 }
 
 TEST_F(LogEntryTest, SettingAFieldRenewsWhatIsDerivedFromIt) {
@@ -273,6 +277,7 @@ TEST_F(LogEntryTest, CompletesHierarchicalValues) {
   };
   EXPECT_EQ(complete("a.example.", "/docs/"), "a.example /docs/{default}");
   EXPECT_EQ(complete(".example", "/docs/a.html"), "{default}.example /docs/a.html");
+  EXPECT_EQ(entry->DescribeDatabaseFields(), "field0=/docs/a.html field1={default}.example ");
 }
 
 TEST_F(LogEntryTest, KeepsItsTextsWhenTheLineGoes) {

@@ -5,6 +5,7 @@
 
 #include "logs/compressed_files.h"
 #include "logs/log_source_fixture.h"
+#include "logs/sources/log_file.h"
 #include "support/shipped_data.h"
 
 using testing::ElementsAre;
@@ -176,6 +177,21 @@ TEST_F(LogSourceTest, SaysWhatCannotBeRead) {
 }
 
 // "access.log" as the log, with the daily rotation between two updates.
+// Else what stands behind an error of the disk would count as something new. The memory of this process cannot be read
+// at its beginning, and can where a variable is.
+TEST_F(LogSourceTest, AFileThatHasFailedGivesNothingMore) {
+  const auto file = OpenPlainFile("/proc/self/mem");
+  const char known = 'x';
+  char byte;
+  for (int run = 0; run < 2; run++) {
+    EXPECT_EQ(file->Read(&byte, 1), 0);
+    EXPECT_FALSE(file->IsComplete());
+    EXPECT_TRUE(file->Skip(reinterpret_cast<uint64_t>(&known)));
+    EXPECT_EQ(file->Read(&byte, 1), 0);
+    file->Restart();
+  }
+}
+
 TEST_F(LogSourceTest, SaysWhatARotationHasTakenAway) {
   SetPath("a.log");
   AddShippedData(ctx, "language/english/lang_messages", state.currentLanguage);
@@ -207,6 +223,15 @@ TEST_F(LogSourceTest, SaysWhatARotationHasTakenAway) {
   directory.Write("a.log", "next\n");
   Update();
   EXPECT_THAT(FindMissingData(), HasSubstr("Add '" + directory.Path() + "old/a.log*'"));
+  EXPECT_EQ(TakeLogChanges(ctx), "");
+
+  // Moved out of its folder: nobody knows what it had gained.
+  directory.Write("a.log", MakeLines("last", 3));
+  Update();
+  EXPECT_THAT(TakeLogChanges(ctx), HasSubstr("'" + directory.Path() + "a.log' has begun anew"));
+  Append("a.log", "more\n");
+  Update();
+  EXPECT_EQ(TakeLogChanges(ctx), "");
 
   // Packed in a form that cannot be read: after its lines were read, and before.
   const auto changed = std::filesystem::last_write_time(directory + "a.log.2");

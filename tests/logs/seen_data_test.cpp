@@ -169,25 +169,49 @@ TEST_F(SeenDataTest, ARotatedLogTakesItsRecordAlong) {
   }
 }
 
+static std::string MakeDatedLines(const std::string& name, int count) {
+  std::string lines;
+  for (int i = 0; i < count; i++)
+    lines += "2026-12-01 1" + std::to_string(i % 10) + ":30:00 " + name + " " + std::to_string(i) + "\n";
+  return lines;
+}
+
+// As after an import, or with a database of an earlier version.
+TEST_F(SeenDataTest, NotesKnownLinesThatItLacks) {
+  const std::string log = MakeDatedLines("a", 5000), old = MakeDatedLines("old", 5000),
+                    last = "2026-12-01 20:30:00 b\n";
+  directory.Write("a.log.1", old);
+  directory.Write("a.log", log);
+  Build();
+  std::filesystem::remove(GetCurrentProfile(ctx).GetMainDirectory() + "read_lines");
+  EXPECT_THAT(Update(), ElementsAre());
+  directory.Write("a.log.1", old.substr(old.find('\n', old.size() / 2) + 1));
+  directory.Write("a.log", log.substr(log.find('\n', log.size() / 2) + 1) + last);
+  EXPECT_THAT(Update(), ElementsAre(last));
+}
+
 // A log may lose any of its text between two updates.
 TEST_F(SeenDataTest, GoesOnWhereTheKnownTextIsNow) {
-  const std::string known = MakeLines("known", 5000), more = MakeLines("more", 100), news = MakeLines("new", 50);
-  const std::string all = known + more, backup = "LOST_TEXT", newest = "BEGINS_WITH_NEWEST";
-  const size_t middle = known.find('\n', known.size() / 2) + 1;
+  const std::string known = MakeDatedLines("known", 5000), more = MakeDatedLines("more", 100);
+  const std::string news = MakeDatedLines("new", 50);
+  const std::string all = known + more, twice = "COUNTS_TWICE", anew = "BEGUN_ANEW";
+  const auto findLine = [&](size_t from) { return known.find('\n', from) + 1; };
+  const size_t middle = findLine(known.size() / 2), second = findLine(0), later = findLine(20'000);
   const struct {
     const char* name;
     std::string log, expected;
     std::string told;
   } cases[] = {
       {"cut from the front", all.substr(middle) + news, news, ""},
-      {"cut at the beginning of a line and in the middle", all.substr(20, 2000) + all.substr(middle) + news, news, ""},
-      {"cut behind the beginning", all.substr(0, 20'000) + all.substr(middle) + news, news, ""},
-      {"as it was at the last update", known + news, news, backup},
-      {"as it was then, and longer than now", known + MakeLines("new", 500), MakeLines("new", 500), backup},
+      {"cut at the beginning and in the middle", all.substr(second, later - second) + all.substr(middle) + news, news,
+       ""},
+      {"cut behind the beginning", all.substr(0, later) + all.substr(middle) + news, news, ""},
+      {"as it was at the last update", known + news, news, ""},
+      {"as it was then, and longer than now", known + MakeDatedLines("new", 500), MakeDatedLines("new", 500), ""},
       {"with a hole at its end", all.substr(0, known.size()) + std::string(more.size(), '\0') + news,
-       std::string(more.size(), '\0') + news, backup},
-      {"with new lines in front", news + all, news + all, newest},
-      {"another log", MakeLines("other", 5000), MakeLines("other", 5000), ""},
+       std::string(more.size(), '\0') + news, ""},
+      {"with new lines in front", news + all, news + all, twice},
+      {"another log", MakeDatedLines("other", 5000), MakeDatedLines("other", 5000), anew},
   };
   for (const auto& [name, log, expected, told] : cases) {
     directory.Write("a.log", known);
@@ -200,14 +224,15 @@ TEST_F(SeenDataTest, GoesOnWhereTheKnownTextIsNow) {
     const std::string changes = TakeLogChanges(ctx);
     EXPECT_THAT(changes, testing::HasSubstr(told)) << name;
     EXPECT_EQ(changes.empty(), told.empty()) << changes;
-    Append("a.log", "last\n");
-    EXPECT_THAT(Update(), ElementsAre("last\n")) << name;
+    const std::string last = "2026-12-02 10:00:00 last\n";
+    Append("a.log", last);
+    EXPECT_THAT(Update(), ElementsAre(last)) << name;
   }
 
-  const std::string last = directory.Read("a.log");
-  directory.Write("a.log.1", last.substr(last.find('\n', last.size() / 2) + 1) + more);
+  const std::string last = directory.Read("a.log"), rest = MakeDatedLines("rest", 100);
+  directory.Write("a.log.1", last.substr(last.find('\n', last.size() / 2) + 1) + rest);
   directory.Write("a.log", "first\n");
-  EXPECT_THAT(Update(), ElementsAre(more, "first\n")) << "cut, and then rotated";
+  EXPECT_THAT(Update(), ElementsAre(rest, "first\n")) << "cut, and then rotated";
 }
 
 // A server writes, its log is rotated and compressed, and updates run at any moment; some are killed.

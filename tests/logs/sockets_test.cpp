@@ -36,9 +36,11 @@ TEST_F(SocketsTest, ReadsLinesAndBytes) {
   peer->WriteString("abc\r\r\n\r\nd\ne");
   EXPECT_EQ(socket->ReadLine(), "abc\r");
   EXPECT_EQ(socket->ReadLine(), "");
+  EXPECT_TRUE(socket->HasData()) << "in the socket's own buffer";
   char bytes[4];
   ASSERT_EQ(socket->ReadBytes(bytes, 3), 3U);
   EXPECT_EQ(std::string(bytes, 3), "d\ne");
+  EXPECT_FALSE(socket->HasData());
 
   socket->timeoutSeconds = 0;
   EXPECT_EQ(socket->Read(bytes, 4), 0U);
@@ -160,6 +162,7 @@ TEST_F(SocketsTest, ServesTLSConnections) {
   PISocket server(listener.Accept(), serverContext.get());
   char start[100];
   ASSERT_EQ(server.ReadBytes(start, sizeof start), sizeof start);
+  EXPECT_TRUE(server.HasData()) << "the rest of the record was decrypted already";
   EXPECT_EQ(server.ReadLine().size(), request.size() - sizeof start - 1);
   EXPECT_TRUE(server.WriteBytes(answer));
   server.Close();

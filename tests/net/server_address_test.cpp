@@ -4,6 +4,7 @@
 
 #include "config/config_node.h"
 #include "config/node_access.h"
+#include "net/host_names.h"
 #include "support/error_of.h"
 #include "support/shipped_data.h"
 #include "support/test_context.h"
@@ -46,6 +47,16 @@ TEST_F(ServerAddressTest, KnowsHostsAndAddresses) {
     EXPECT_NE(error.find("is not a valid server"), std::string::npos) << error;
     EXPECT_EQ(error.find("secret"), std::string::npos) << error;
   }
+}
+
+TEST_F(ServerAddressTest, KnowsByWhichNamesOthersFindAHost) {
+  const std::pair<const char*, const char*> names[] = {
+      {"10.0.0.1", "10.0.0.1"}, {"www.example.com.", "www.example.com"}, {"www.example.de.", "www.example.de."}};
+  for (const auto& [name, qualified] : names) EXPECT_EQ(QualifyHostName(name), qualified);
+  EXPECT_EQ(ResolveHostIfUnqualified("www.example.com"), "www.example.com");
+  EXPECT_EQ(ResolveHostIfUnqualified("localhost"), "127.0.0.1");
+  EXPECT_EQ(GetShortHostName("www.example.com"), "www");
+  EXPECT_EQ(ReverseLookUpWithResolver(ctx, "no address"), "no address");
 }
 
 TEST_F(ServerAddressTest, APathMayBeAnAddress) {

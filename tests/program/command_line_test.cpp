@@ -107,6 +107,7 @@ TEST_F(CommandLineTest, MistakesEndInOneLine) {
       {{"-laid", "/nowhere", "-a", "list_profiles"}, "/nowhere"},
       {{"-a", "new_profile", "-name", std::string(300, 'x'), "-log", KORVANE_SOURCE "/samples/squid.log"}, "too long"},
       {{"-a", "new_profile", "-name", "x", "-log", "/no/such.log"}, "/no/such.log"},
+      {{"-a", "new_profile", "-name", "Default profile", "-log", KORVANE_SOURCE "/samples/squid.log"}, "another name"},
       {{"-a", "new_profile", "-log", "a.log", "b.log", "c.log", "-name", "x"}, "needs quotes"},
   };
   for (const Case& c : cases) {
@@ -131,6 +132,10 @@ TEST_F(CommandLineTest, MistakesInScriptsAreNamedWithTheirPlace) {
     AddAction("wrong", script);
     EXPECT_THAT(Run({"-a", "wrong"}).errors, HasSubstr("actions.wrong.expression")) << script;
   }
+  AddAction("done", "error('No error -- exit')");
+  const RunResult done = Run({"-a", "done"});
+  EXPECT_EQ(done.status, 0) << "a script ends the run like this";
+  EXPECT_EQ(done.errors, "");
   // Whoever uses an action of the program has written none.
   EXPECT_THAT(Run({"-a", "new_profile", "-name", "x", "-log", "/etc/passwd"}).errors, Not(HasSubstr("expression")));
   WriteFile("actions/empty.cfg", "\n");

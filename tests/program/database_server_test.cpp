@@ -184,6 +184,10 @@ TEST_F(DatabaseServerTest, AnswersScripts) {
       {"table t = database_sql_query(\"select upper('ab') as u, 7 as n, 0.5 as f\", true, false);"
        "table_get_cell_string_value(t, 0, 0) . table_get_cell_value(t, 0, 1) . table_get_cell_value(t, 0, 2)",
        "AB70.5"},
+      {"node header = get_table_header(database_sql_query('select 7 as n, 8 as n, 1 as `a.b`', true, false));"
+       "node column; foreach column header (node_name(column) . @column{'field_name'} . @column{'table_field_name'} . "
+       "' ')",
+       "nnn 1nn 2a.ba.b "},
       {"table t = database_sql_query('select page from main_table order by loadorder', true, true);"
        "table_get_cell_string_value(t, 1, 0) . table_get_num_rows(t)",
        "/b2"},

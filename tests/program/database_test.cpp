@@ -76,6 +76,7 @@ TEST_P(DatabaseTest, TellsWhatItHoldsAndHowItGotThere) {
             "volatile.d.outcome.state . '|' . volatile.d.outcome.text . '|' . "
             "?('volatile.d.removal') . ?('volatile.d.earliest_date_time')");
   auto describe = [&] { return Run({"-a", "describe"}).output; };
+  EXPECT_EQ(Evaluate("get_database_info('web', 'volatile.d', true); length(volatile.d.last_modification_time)"), "20");
   RunResult build = Run({"-p", "web", "-a", "build_database"});
   EXPECT_EQ(build.status, 255);
   EXPECT_THAT(describe(), HasSubstr("|0|failed|"));

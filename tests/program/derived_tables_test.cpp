@@ -125,8 +125,9 @@ TEST_F(DerivedTablesTest, DoWithoutAnyField) {
                    "database = { fields = { " +
                    inDatabase + R"(
                           ssession_events = { type = "int" log_field = "page_views" } }
-                          cross_reference_groups.all.fields = { )" +
-                   inGroup + "} }");
+                          cross_reference_groups = {
+                            without_fields = { } of_sessions.fields = { ssession_events = "" } all.fields = { )" +
+                   inGroup + "} } }");
     Output({"-p", missing, "-a", "build_database"});
     EXPECT_EQ(Output({"-p", missing, "-a", "esq", "-sq", "select count(loadorder) as n from main_table"}), "n\n1\n");
   }

@@ -61,6 +61,8 @@ TEST_F(MailTest, AReportArrivesWithItsGraph) {
   EXPECT_THAT(html, HasSubstr(">/&lt;b&gt;&#123;=1+1=}&#36;x"));
   EXPECT_THAT(html, HasSubstr("src=\"cid:" + read("list(mail.walk())[4]['content-id'].strip('<>')")));
   EXPECT_EQ(read("list(mail.walk())[4].get_content()[:16]"), R"(b'\x89PNG\r\n\x1a\n\x00\x00\x00\rIHDR')");
+  EXPECT_EQ(read("[list(mail.walk())[4].get_filename(), list(mail.walk())[4].get_param('name')]"),
+            "['page_1.png', 'page_1.png']");
   for (const std::string& file : Files()) EXPECT_FALSE(file.starts_with("TemporaryFiles/")) << file;
 }
 

@@ -269,6 +269,27 @@ TEST_F(NewProfileTest, SaysWhichFormatsTheLogHasBesides) {
   EXPECT_THAT(run.errors, AllOf(HasSubstr("mine.cfg"), HasSubstr("'float' is not a type of log field")));
 }
 
+// Whatever its number is called.
+TEST_F(NewProfileTest, AFormatOfOnesOwnHasSessions) {
+  WriteFile("log_formats/reader.cfg", R"_(reader = {
+  log = {
+    format = { parsing_regular_expression = "^([^ ]+ [^ ]+) ([^ ]+) (.*)" autodetect_regular_expression = "^2026.* /" }
+    fields = { date_time = { type = "date_time" } device = { type = "host" } chapter = { type = "page" } }
+    filters = { count = { value = "openings = 1;" } }
+  }
+  database = {
+    fields = { date_time = { } device = { } chapter = { } }
+    numerical_fields = {
+      openings = { requires_log_field = "false" entries_field = "true" sessions_event_field = "true" }
+    }
+  }
+})_");
+  WriteFile("reader.log", "2026-12-31 10:00:00 10.0.0.1 /a\n2026-12-31 10:00:10 10.0.0.1 /b\n");
+  Output({"-a", "new_profile", "-name", "reader", "-log", logAnalysisInfo + "reader.log"});
+  Output({"-p", "reader", "-a", "build_database"});
+  EXPECT_THAT(Output({"-p", "reader", "-a", "export_csv_table", "-rn", "entry_pages"}), HasSubstr("\n/a,1,1\n"));
+}
+
 // What nginx calls its log_format stands in other words.
 TEST_F(NewProfileTest, TheLogFormatOfNginxIsExplained) {
   WriteFile("custom.log", "203.0.113.7 512\n");
@@ -312,6 +333,8 @@ TEST_F(NewProfileTest, TheLogMayBeEmptyUntilItsFirstEntryComes) {
   WriteFile("new.log", "10.0.0.1 - - [05/Mar/2024:04:05:06 +0000] \"GET /a.html HTTP/1.1\" 200 512\n");
   Output({"-p", "new", "-a", "update_database"});
   EXPECT_THAT(Output({"-p", "new", "-a", "print_items", "-fn", "page"}), HasSubstr("/a.html"));
+  for (const char* action : {"print_items", "print_subitems"})
+    EXPECT_THAT(Run({"-p", "new", "-a", action, "-fn", "hits"}).errors, HasSubstr("no items of a field 'hits'"));
   std::filesystem::remove(log);
   EXPECT_EQ(Run({"-p", "new", "-a", "build_database"}).status, 255);
 }

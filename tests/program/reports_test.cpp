@@ -471,6 +471,11 @@ TEST_F(ReportsTest, SavedPagesNeedNoServer) {
   Output({"-p", "web", "-a", "generate_all_report_files", "-od", logAnalysisInfo + "out", "-command_line.ending_row",
           "3"});
   EXPECT_EQ(findPicture(), picture);
+  // Without the pages of sessions the reports on them say so, and the others are there.
+  const RunResult fewer = Run({"-p", "web", "-a", "generate_all_report_files", "-od", logAnalysisInfo + "fewer",
+                               "-log.field_options.sessions_page_field", "none"});
+  EXPECT_THAT(fewer.errors, HasSubstr("Report entry_pages: This report needs the pages of each session"));
+  EXPECT_NE(ReadFile("fewer/sessions_overview.html"), "");
   // A report with a filter of its own counts by it, alone and among others.
   size_t errors = 0;
   for (const std::string& line : Split(ReadFile("access.log"), '\n')) errors += line.find("\" 404 ") != line.npos;

@@ -241,6 +241,7 @@ TEST_F(UpdateTest, ChangesNothingWhereItCannotBeDone) {
     const FullDisk disk(1'000'000);
     EXPECT_THAT(Update().errors, HasSubstr("korvane.new"));
   }
+  EXPECT_THAT(Update({"-update_arch", "sparc"}).errors, HasSubstr("(sparc)"));
   if (chown((directory + "korvane").c_str(), 12345, -1) == 0) {  // only root can
     EXPECT_THAT(Update().errors, AllOf(HasSubstr("korvane' belongs to the user '12345'"),
                                        HasSubstr("After it: sudo chown 12345: " + directory + "korvane " + program)));

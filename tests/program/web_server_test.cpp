@@ -54,6 +54,14 @@ TEST_F(WebServerTest, OnlyWhoKnowsTheCodeBecomesAdministrator) {
   EXPECT_THAT(ReadFile("users.cfg"), Not(HasSubstr("secret")));
 }
 
+TEST_F(WebServerTest, EndsWhenAFileAsksForIt) {
+  for (const char* file : {"IPC/Terminate", "IPC/DieServer"}) {
+    RunningServer server(logAnalysisInfo);
+    WriteFile(file, "");
+    EXPECT_EQ(server.End(0), 0) << file;
+  }
+}
+
 // Both answers to a form whose button was clicked twice.
 std::pair<HttpResponse, HttpResponse> PostTwice(const Browser& browser, const std::string& target,
                                                 const std::string& fields) {
@@ -176,6 +184,16 @@ TEST_F(RolesTest, NoPageShowsAViewerAnotherProfile) {
     EXPECT_EQ(administrator.Get(target).status, 200) << target;
   }
   EXPECT_EQ(office.Get("/?dp=index&p=board&p=shop").status, 200);
+}
+
+// The program's own cookies are keys.
+TEST_F(RolesTest, PagesOfOnesOwnSeeTheCookiesOfOthers) {
+  WriteFile("pages.cfga", "pages = { mine = { visitors = \"all\" } }");
+  WriteFile("templates/mine.cfv", "{= volatile.cookies.shop . num_subnodes('volatile.cookies') =}");
+  administrator.cookies["shop"] = "a=$b";
+  const HttpResponse page = administrator.Get("/?dp=mine");
+  EXPECT_EQ(page.body, "a=$b1");
+  EXPECT_EQ(page.Header("Content-Language"), "en");
 }
 
 // It names files and machines.
@@ -859,7 +877,7 @@ TEST_F(WebServerTest, AnotherServerMayRunItForEachPage) {
   EXPECT_THAT(page, HasSubstr("href=\"?getdirect+style-8.1.1.css\""));
   EXPECT_THAT(answer("getdirect+style-8.1.1.css"),
               AllOf(HasSubstr("Status: 200 OK"), HasSubstr("text/css"), HasSubstr("body {")));
-  EXPECT_THAT(answer("getdirect+/style-8.1.1.css"),
+  EXPECT_THAT(answer("getdirect+/style-8.1.1.css  "),
               AllOf(HasSubstr("Status: 200 OK"), HasSubstr("filename*=UTF-8''style-8.1.1.css")));
   EXPECT_THAT(answer("getdirect+../users.cfg"), testing::StartsWith("Status: 404 "));
   const std::string style = answer("getdirect+style-8.1.1.css"), tag = "ETag: ";

@@ -21,6 +21,7 @@ TEST_F(ScriptTest, EvaluatesExpressionsInTheOrderOfTheirOperators) {
       {"'it\\'s' . \"\\\\ \\n\\d\"", "it's\\ \n\\d"},
       {"#* a *# 1 # b\n + 1 #", "2"},
       {"true; 'x'; null == null", "truextrue"},
+      {"node_parent('volatile') . 'x'", "x"},
       {"", ""},
   });
 }

@@ -83,7 +83,7 @@ class ProgressFile : public testing::Test {
 TEST_F(ProgressFile, TellsHowFarTheTaskIs) {
   ConfigNode* progress = Read();
   const std::pair<const char*, const char*> expected[] = {
-      {"progress_meter_position", "41.67"}, {"number_of_steps", "3"},        {"current_step", "1"},
+      {"progress_meter_position", "82.50"}, {"number_of_steps", "3"},        {"current_step", "1"},
       {"step.0.percent_complete", "100.0"}, {"step.0.time_elapsed", "90"},   {"step.1.value", "50"},
       {"step.1.percent_complete", "25.00"}, {"step.1.time_remaining", "30"}, {"step.2.percent_complete", "0.0"},
   };
@@ -124,7 +124,7 @@ TEST_F(ProgressFile, TheTerminalLineFillsItsWidth) {
   const std::string line = FormatProgressLine(snapshot, 79);
   EXPECT_EQ(line.size(), 79u);
   EXPECT_THAT(line, StartsWith("The label "));
-  EXPECT_THAT(line, HasSubstr(" [########-           ] 41.67%  00:01:40E "));
+  EXPECT_THAT(line, HasSubstr(" [################-   ] 82.50%  00:01:40E "));
 
   snapshot.steps.Current()->description = "/var/log/a/very/long/path/to/some/log/file.log";
   EXPECT_THAT(FormatProgressLine(snapshot, 79), StartsWith("/var/log/a/very/...some/log/file.log  ["));

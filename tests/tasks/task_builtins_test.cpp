@@ -9,6 +9,8 @@
 #include "config/task_files.h"
 #include "script/builtins_fixture.h"
 #include "support/shipped_data.h"
+#include "support/test_profile.h"
+#include "tasks/database_writing.h"
 #include "tasks/task_log.h"
 #include "tasks/task_progress.h"
 #include "tasks/task_state.h"
@@ -25,6 +27,11 @@ TEST_F(TaskBuiltins, ScriptsSeeTasks) {
       Run("get_task_info('volatile.tasks'); volatile.tasks." + id + ".username . volatile.tasks." + id + ".active"),
       "anntrue");
   EXPECT_EQ(Run("current_task_id()"), id);
+  {
+    const DatabaseWriting writing(SetUpTestProfile(ctx, {}));
+    EXPECT_EQ(Run("get_task_info('volatile.tasks'); volatile.tasks." + id + ".writing_db"), "true");
+  }
+  EXPECT_EQ(Run("get_task_info('volatile.tasks'); volatile.tasks." + id + ".writing_db"), "false");
 
   WriteIpcFile("Task-5-Progress.cfg", "progress = { label = \"x\" step = { 0 = { \"value\" = 3 } } }");
   EXPECT_EQ(Run("get_progress_info(5, 'volatile.p'); volatile.p.label . volatile.p.step.0.value . volatile.p.exists"),
@@ -67,6 +74,12 @@ TEST_F(TaskBuiltins, TheSummaryOfABuildIsKept) {
   const std::string summary = state.lastOperationResult;
   EXPECT_THAT(summary, testing::EndsWith("Entries added: 12, from 1,234,567 lines (0 B)."));
   EXPECT_THAT(installation.Read("TaskLog"), testing::HasSubstr("\tRESULT\t"));
+  ReportBuildSummary(ctx, false, "");
+  EXPECT_EQ(Run("volatile.no_data_found"), "false");
+  state.logEntriesAccepted = 0;
+  state.logSourceDescription = "from $x{=1=}";
+  ReportBuildSummary(ctx, false, "");
+  EXPECT_EQ(Run("volatile.no_data_found . volatile.LOG_SOURCE_DESCRIPTION"), "truefrom $x{=1=}");
   EndTaskProgress(ctx);
 }
 

@@ -8,6 +8,8 @@
 #include "base/system_facts.h"
 #include "config/installation.h"
 #include "config/node_access.h"
+#include "config/process_state.h"
+#include "config/run_context.h"
 #include "net/http_download.h"
 
 UpdateSource::UpdateSource(RunContext& ctx) : ctx(ctx), key(GetOption(ctx, "miscellaneous.update_key", "")) {
@@ -73,7 +75,8 @@ void UpdateSource::DownloadFile(const std::string& path, const std::string& loca
 }
 
 void UpdateSource::DownloadProgram(const std::string& localPath) {
-  const std::string platform = DetectPlatformArchitecture();
+  const std::string wanted = GetNodeString(ctx.processState.commandLine, "update_arch");
+  const std::string platform = wanted.empty() ? DetectPlatformArchitecture() : wanted;
   const auto program = list.programs.find(platform);
   if (program == list.programs.end()) {
     throw Error("$lang_messages.ERROR_UPDATE_PLATFORM", {list.version, platform});

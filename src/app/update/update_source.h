@@ -19,7 +19,8 @@ class UpdateSource {
   // The text of its list.
   const std::string& GetListText() const { return listText; }
 
-  // Store a file, or the program for this kind of machine, that is known to be the one that was signed.
+  // Store a file, or the program for this kind of machine or for that of the option "update_arch", that is known to be
+  // the one that was signed.
   void DownloadFile(const std::string& path, const std::string& localPath);
   void DownloadProgram(const std::string& localPath);
 

@@ -8,6 +8,7 @@
 #include "database/moving/main_table_text.h"
 #include "database/moving/older_database.h"
 #include "database/moving/step_progress.h"
+#include "engine/items/btree.h"
 #include "net/sql/sql_connection.h"
 
 namespace {
@@ -39,7 +40,7 @@ class OlderItems {
  private:
   ItemFileWriter file;
   std::vector<bool> isKnown;
-  std::map<uint32_t, uint32_t> numbersOfMissing;
+  BTree numbersOfMissing;
 };
 
 // Takes the items, and then the entries.

@@ -203,6 +203,13 @@ uint32_t IntegerLists::GetNumLists() const {
   return std::max<uint32_t>(files ? files->GetNumLists() : 0, static_cast<uint32_t>(pages.size() * pageSize));
 }
 
+uint32_t IntegerLists::CountNonEmptyLists() {
+  AddWaiting();
+  uint32_t count = 0;
+  for (uint32_t n = 0; n < GetNumLists(); n++) count += !ListIsEmpty(n);
+  return count;
+}
+
 uint32_t IntegerLists::AllocateListNum() {
   CheckWritable();
   isChanged = true;
@@ -239,6 +246,42 @@ void IntegerLists::ClearList(uint32_t listnum) {
   list.added = {};
 }
 
+// The text may come from another server, and its values are used as places in tables.
+void IntegerLists::SetListFromString(uint32_t listnum, std::string_view text) {
+  const std::string invalid = "Internal: invalid format for Itemnums in Meta ESQ string; ";
+  auto charAt = [&](size_t i) { return i < text.size() ? std::string(1, text[i]) : std::string(); };
+  ClearList(listnum);
+  if (!text.starts_with('{')) throw PlainError(invalid + "expected '{', found '" + charAt(0) + "'");
+
+  int64_t previous = -1;
+  int64_t rangeStart = -1;  // of a range whose end is still to come
+  for (size_t i = 1; charAt(i) != "}";) {
+    bool isRangeStart = charAt(i) == "-";
+    i += isRangeStart;
+    uint64_t value = 0;
+    const char* start = text.data() + std::min(i, text.size());
+    auto [end, error] = std::from_chars(start, text.data() + text.size(), value);
+    if (end == start && !isRangeStart) throw PlainError(invalid + "no further integers found, but no '}' found");
+    i += end - start;
+    if (error == std::errc::result_out_of_range || value > largestValue || static_cast<int64_t>(value) <= previous)
+      throw PlainError(invalid + "found " + std::string(start, end) + ", which is too large or out of order");
+    previous = static_cast<int64_t>(value);
+    if (isRangeStart && value > 0) {
+      if (rangeStart >= 0) throw PlainError(invalid + "a range has no end");
+      rangeStart = previous;
+    } else {
+      Add(listnum, static_cast<int32_t>(rangeStart >= 0 ? rangeStart : previous), static_cast<int32_t>(previous));
+      rangeStart = -1;
+    }
+    if (charAt(i) == ";") {
+      i++;
+    } else if (charAt(i) != "}") {
+      throw PlainError(invalid + "expected ';' or '}' after integer; found '" + charAt(i) + "'");
+    }
+  }
+  if (rangeStart >= 0) throw PlainError(invalid + "a range has no end");
+}
+
 void IntegerLists::PrintValue(uint32_t listnum, std::ostream& out) {
   AddWaiting();
   Elements elements = GetElements(listnum);
@@ -273,6 +316,17 @@ void IntegerLists::ForgetLists() {
   memoryUsed = 0;
 }
 
+void IntegerLists::SaveToDirectory(const std::string& directory) {
+  AddWaiting();
+  files.emplace(directory, false);
+  for (uint32_t n = 0; n < files->GetNumLists(); n++) {
+    if (!FindLoaded(n)) files->Write(n, 0, {}, false);
+  }
+  readOnly = false;
+  isChanged = true;
+  Save();
+}
+
 // --- Taking values from other lists, under other numbers and out of flags.
 
 void IntegerLists::AppendListFrom(uint32_t listnum, IntegerLists& other, uint32_t otherListnum,
@@ -284,6 +338,18 @@ void IntegerLists::AppendListFrom(uint32_t listnum, IntegerLists& other, uint32_
     for (int32_t value : other.GetMappedValues(otherListnum, map)) Add(listnum, value, value);
   } else if (&other != this || otherListnum != listnum) {
     for (Cursor cursor = {otherListnum}; other.ReadRun(cursor);) Add(listnum, cursor.next, cursor.last);
+  }
+}
+
+void IntegerLists::RenumberValues(std::span<const int32_t> map) {
+  CheckWritable();
+  AddWaiting();
+  uint32_t numLists = GetNumLists();
+  for (uint32_t n = 0; n < numLists; n++) {
+    if (ListIsEmpty(n)) continue;
+    std::vector<int32_t> values = GetMappedValues(n, map);
+    ClearList(n);
+    for (int32_t value : values) Add(n, value, value);
   }
 }
 
@@ -299,6 +365,32 @@ std::vector<int32_t> IntegerLists::GetMappedValues(uint32_t listnum, std::span<c
   return values;
 }
 
+void IntegerLists::SetListFromFlags(uint32_t listnum, const std::vector<bool>& flags) {
+  ClearList(listnum);
+  for (size_t value = 0; value < flags.size(); value++) {
+    if (flags[value]) Append(listnum, static_cast<int32_t>(value));
+  }
+}
+
+void IntegerLists::GatherLeavesRecursive(uint32_t listnum, std::vector<bool>& flags, bool leavesOnly) {
+  std::vector<uint32_t> parents = {listnum};
+  std::vector<bool> isKnownParent(flags.size());  // a damaged tree may lead back to its top
+  while (!parents.empty()) {
+    Cursor cursor;
+    uint32_t parent = parents.back();
+    parents.pop_back();
+    for (int32_t child = GetFirst(parent, cursor); child != endOfList; child = GetNext(cursor)) {
+      if (static_cast<size_t>(child) >= flags.size()) throw InternalError();
+      if (!leavesOnly || ListIsEmpty(child)) {
+        flags[child] = true;
+      } else if (!isKnownParent[child]) {
+        isKnownParent[child] = true;
+        parents.push_back(child);
+      }
+    }
+  }
+}
+
 // --- What the actions that print a database show of its lists.
 
 IntegerLists::Statistics IntegerLists::GetListsStatistics() {
@@ -307,4 +399,37 @@ IntegerLists::Statistics IntegerLists::GetListsStatistics() {
   for (uint32_t n = 0; n < GetNumLists(); n++) statistics.used += 16 + sizeof(int32_t) * GetElements(n).size();
   statistics.allocated = statistics.used + (files ? files->GetPoolSize() : 0);
   return statistics;
+}
+
+void IntegerLists::Dump(std::ostream& out) {
+  out << "Dump of " << GetName() << "; arrayMax=" << GetNumLists()
+      << ", poolSize=" << (files ? files->GetPoolSize() : 0) << "\n";
+  for (uint32_t n = 0; n < GetNumLists(); n++) {
+    if (ListIsEmpty(n)) continue;
+    out << "listnum=" << n << ", length=" << GetElements(n).size() << ": ";
+    for (Cursor cursor = {n}; ReadRun(cursor);) {
+      out << cursor.next;
+      if (cursor.last != cursor.next) out << "-" << cursor.last;
+      out << " ";
+    }
+    out << "[";
+    PrintValue(n, out);
+    out << "]\n";
+  }
+}
+
+void IntegerLists::PrintHierarchy(const std::string& fieldName, ItemNums& items) {
+  auto textOf = [&](uint32_t itemnum) {
+    const char* text = items.GetItemFromNum(itemnum);
+    return "\"" + std::string(text ? text : "") + "\" (" + std::to_string(itemnum) + ")";
+  };
+  DebugLine(Debug::Always, "The sub", fieldName, "s hierarchy:\n");
+  for (uint32_t n = 1; n < GetNumLists(); n++) {
+    if (ListIsEmpty(n)) continue;
+    DebugLine(Debug::Always, "Sub", fieldName, "s of ", textOf(n), ":");
+    Cursor cursor;
+    for (int32_t v = GetFirst(n, cursor); v != endOfList; v = GetNext(cursor))
+      DebugLine(Debug::Always, "  ", textOf(v));
+    DebugLine(Debug::Always, "");
+  }
 }

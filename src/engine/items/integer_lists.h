@@ -65,6 +65,7 @@ class IntegerLists {
   uint64_t CountValues(uint32_t listnum);
   int32_t GetMaxValue(uint32_t listnum);  // 0 for an empty list
   bool ListIsEmpty(uint32_t listnum);
+  uint32_t CountNonEmptyLists();
 
   void ClearList(uint32_t listnum);
   // Adds the values of a list of another object, or of this one.
@@ -74,10 +75,23 @@ class IntegerLists {
   // The same with a map: it adds map[v] for each value v, or v itself when the map is empty.
   void AppendListFrom(uint32_t listnum, IntegerLists& other, uint32_t otherListnum, std::span<const int32_t> map);
 
+  // Puts map[v] in the place of each value v, in all lists.
+  void RenumberValues(std::span<const int32_t> map);
+
+  // The list gets the values v whose flags[v] is set.
+  void SetListFromFlags(uint32_t listnum, const std::vector<bool>& flags);
+  // For lists that form a tree, in which list n holds the children of n: sets the flags of all children of a list. With
+  // `leavesOnly`, of those below it that have no children themselves. There must be a flag for each value.
+  void GatherLeavesRecursive(uint32_t listnum, std::vector<bool>& flags, bool leavesOnly);
+
+  // The text form in which sets travel between servers: {1;-3;5} holds 1, 3, 4 and 5.
+  void SetListFromString(uint32_t listnum, std::string_view text);
   void PrintValue(uint32_t listnum, std::ostream& out);  // without the braces
 
   // Brings all changes to the files. What was not saved is forgotten at the end.
   void Save();
+  // Gives lists that live in memory a directory, and saves them there in the place of others.
+  void SaveToDirectory(const std::string& directory);
 
   uint64_t GetDiskSize() const { return files ? files->GetDiskSize() : 0; }
   uint64_t GetMemorySize() const { return memoryUsed; }
@@ -86,6 +100,9 @@ class IntegerLists {
     uint64_t used = 0;
   };
   Statistics GetListsStatistics();
+  void Dump(std::ostream& out);
+  // Shows such a tree of the items of a field on the console.
+  void PrintHierarchy(const std::string& fieldName, ItemNums& items);
 
  private:
   // A list that was changed since it was read from the files. Its elements are the first ones there, then the added.

@@ -161,11 +161,37 @@ void ItemNums::ForgetIndex() {
   if (!directory.empty()) DeleteFileRetry(directory + "index");
 }
 
+void ItemNums::CopyItemsTo(ItemNums& other) {
+  const bool wasReadOnly = other.readOnly;
+  other.SetReadOnly(false);
+  for (uint32_t n = 1; n <= GetNumItems(); n++) {
+    if (const char* item = GetItemFromNum(n)) other.AddItemWithNum(n, item);
+  }
+  other.SetReadOnly(wasReadOnly);
+}
+
+void ItemNums::WriteCacheToDisk(const std::string& newDirectory) {
+  if (newDirectory.empty())
+    throw PlainError("Internal: Called ItemNums::WriteCacheToDisk() with empty directoryPathname");
+  ItemNums copy(newDirectory, rules, false);
+  CopyItemsTo(copy);
+  copy.Save();
+}
+
 void ItemNums::Save() {
   if (readOnly || directory.empty()) return;
   if (!index) OpenIndex();
   IndexNewItems();
   index->Save();
+}
+
+void ItemNums::SetReadOnly(bool newReadOnly) {
+  if (newReadOnly == readOnly) return;
+  Save();
+  readOnly = newReadOnly;
+  if (directory.empty()) return;
+  index.reset();
+  Open();
 }
 
 // --- What the actions that print and check a database show of an item table.

@@ -43,10 +43,15 @@ class ItemNums {
 
   // Stores a text under a number of the caller's choice, in place of what had it.
   void AddItemWithNum(uint32_t itemnum, std::string_view item);
+  void CopyItemsTo(ItemNums& other);
+  // Copies the table, which may live in memory only, to files in a directory that has none.
+  void WriteCacheToDisk(const std::string& newDirectory);
 
   // Leaves the files so that the next process finds texts in them at once, without reading them all. Call it when much
   // was added, and at the end.
   void Save();
+  // Saves, and goes on as a table that can or cannot be written.
+  void SetReadOnly(bool newReadOnly);
 
   // After all items were read, of which most are not needed again soon.
   void ReleaseMemory() const { texts->ReleaseMemory(); }

@@ -4,12 +4,6 @@
 
 #include "engine/sql/cells.h"
 
-namespace {
-
-constexpr int64_t endOfSmallValues = 1 << 22;
-
-}  // namespace
-
 KSQLGroups::KSQLGroups(Table& table, std::vector<colnum_t> itsColumns, uint32_t mostGroups)
     : table(table),
       columns(std::move(itsColumns)),
@@ -21,25 +15,43 @@ KSQLGroups::KSQLGroups(Table& table, std::vector<colnum_t> itsColumns, uint32_t 
 std::span<uint32_t> KSQLGroups::FindGroups(std::span<const rownum_t> rows) {
   groups.assign(rows.size(), 0);
   if (columns.empty()) return groups;
+  if (columns.size() == 1 && table.GetColumnType(columns[0]) != tct_float) {
+    FindGroupsOfNumbers(rows);
+    return groups;
+  }
   keys.resize(rows.size() * keyLength);
   for (size_t i = 0; i < columns.size(); i++) AddKeys(rows, columns[i], 2 * i);
-  const bool areItems = columns.size() == 1 && table.GetColumnType(columns[0]) != tct_float;
-  for (size_t i = 0; i < rows.size(); i++) {
-    if (areItems && values[i] >= 0 && values[i] < endOfSmallValues) {
-      if (static_cast<size_t>(values[i]) >= groupOfItem.size()) groupOfItem.resize(2 * values[i] + 1000);
-      uint32_t& group = groupOfItem[values[i]];
-      if (group == 0 && !IsFull()) group = ++numGroups;
-      groups[i] = group - 1;  // of 0 this is noGroup
-    } else if (const int32_t* key = &keys[i * keyLength]; IsFull()) {
-      const uint64_t* group = groupOfKey.FindValue(key);
-      groups[i] = group ? static_cast<uint32_t>(*group - 1) : noGroup;
-    } else {
-      uint64_t& group = groupOfKey.GetValue(key);
-      if (group == 0) group = ++numGroups;
-      groups[i] = static_cast<uint32_t>(group - 1);
-    }
-  }
+  for (size_t i = 0; i < rows.size(); i++) groups[i] = FindGroup(&keys[i * keyLength]);
   return groups;
+}
+
+uint32_t KSQLGroups::FindGroup(const int32_t* key) {
+  if (IsFull()) {
+    const uint64_t* group = groupOfKey.FindValue(key);
+    return group ? static_cast<uint32_t>(*group - 1) : noGroup;
+  }
+  uint64_t& group = groupOfKey.GetValue(key);
+  if (group == 0) group = ++numGroups;
+  return static_cast<uint32_t>(group - 1);
+}
+
+// The numbers of texts are small: they need no search.
+void KSQLGroups::FindGroupsOfNumbers(std::span<const rownum_t> rows) {
+  GetCells(table, rows, columns[0], values);
+  const int64_t endOfSmallValues = table.GetColumn(columns[0]).HoldsItems() ? 1 << 26 : 1 << 22;
+  for (size_t i = 0; i < rows.size(); i++) {
+    const int64_t value = values[i];
+    if (value < 0 || value >= endOfSmallValues) {
+      int32_t key[2];
+      memcpy(key, &value, sizeof value);
+      groups[i] = FindGroup(key);
+      continue;
+    }
+    if (static_cast<size_t>(value) >= groupOfNumber.size()) groupOfNumber.resize(2 * value + 1000);
+    uint32_t& group = groupOfNumber[value];
+    if (group == 0 && !IsFull()) group = ++numGroups;
+    groups[i] = group - 1;  // of 0 this is noGroup
+  }
 }
 
 void KSQLGroups::AddKeys(std::span<const rownum_t> rows, colnum_t col, size_t offset) {

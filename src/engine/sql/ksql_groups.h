@@ -22,6 +22,8 @@ class KSQLGroups {
   uint32_t GetNumGroups() const { return numGroups; }
 
  private:
+  uint32_t FindGroup(const int32_t* key);
+  void FindGroupsOfNumbers(std::span<const rownum_t> rows);
   void AddKeys(std::span<const rownum_t> rows, colnum_t col, size_t offset);
 
   Table& table;
@@ -29,7 +31,7 @@ class KSQLGroups {
   const uint32_t mostGroups;
   const size_t keyLength;  // two integers for each column
   MultiIntegerHashMap groupOfKey;
-  std::vector<uint32_t> groupOfItem;  // + 1, of the small values when there is one column
+  std::vector<uint32_t> groupOfNumber;  // + 1, of small numbers when there is one column
   uint32_t numGroups = 0;
   std::vector<int32_t> keys;  // of some rows, one after the other
   std::vector<int64_t> values;

@@ -143,6 +143,8 @@ void KSQLParser::ReadCreateIndex() {
   query.indexTableName = ReadDottedName();
   Expect("(");
   query.indexColumnName = ReadName();
+  // An index has one column. To find rows the first one does; values that are unique only together need them all.
+  while (!query.uniqueIndex && Take(",")) ReadName();
   Expect(")");
 }
 
@@ -230,8 +232,12 @@ void KSQLParser::ReadSelect() {
 }
 
 void KSQLParser::ReadSelectList() {
+  const bool isSumOfAll = Next().Is("sum") && Next(1).Is("(") && Next(2).Is("*") && Next(3).Is(")");
   if (Take("*")) {
     query.selectAllColumns = true;
+  } else if (isSumOfAll) {
+    query.selectAllColumns = query.aggregated = true;
+    position += 4;
   } else {
     do ReadSelectColumn();
     while (Take(","));

@@ -19,7 +19,7 @@ enum class KSQLQueryType {
   InsertSelect,  // insert into t select ...
   Select,
   Use,          // use anything
-  CreateIndex,  // create [unique] index i on t (a)
+  CreateIndex,  // create [unique] index i on t (a); of more columns, the index has the first
   DropIndex,    // drop index i on t
   DeleteFrom,   // delete from t [alias] [joins] where ...
 };
@@ -97,7 +97,7 @@ struct KSQLQuery {
   bool uniqueIndex = false;
 
   // The part that begins with "select", or with "delete".
-  bool selectAllColumns = false;  // select *
+  bool selectAllColumns = false;  // select *, or select sum(*): the sum of each column, 0 for texts
   bool aggregated = false;        // the rows of a group become one row
   std::vector<KSQLSelectColumn> selectColumns;
   std::string selectFromTableName;

@@ -86,6 +86,7 @@ class Selection {
   void FormGroups(uint32_t groupsAtOnce) {
     std::vector<colnum_t> keys;
     for (const KSQLColumn& column : query.groupByColumns) keys.push_back(FindKSQLColumn(source, column));
+    if (groupsAtOnce == 0) groupsAtOnce = ChooseGroupsAtOnce(keys);
     RowsToReadAgain later(source.GetNumRows());
     bool isFirstPart = true;
     do {
@@ -118,6 +119,14 @@ class Selection {
   }
 
  private:
+  // They take about 100 bytes each, and those of one column of texts a quarter. With more of them for a larger table no
+  // row is read more than eight times.
+  uint32_t ChooseGroupsAtOnce(const std::vector<colnum_t>& keys) const {
+    constexpr rownum_t fewest = 2 << 20;
+    const bool areTexts = keys.size() == 1 && source.GetColumn(keys[0]).HoldsItems();
+    return static_cast<uint32_t>(std::max(fewest, source.GetNumRows() / (areTexts ? 2 : 8)));
+  }
+
   // Until `use` returns false.
   template <class Use>
   void ForEachMatch(Use use) {
@@ -169,7 +178,7 @@ class Selection {
 };
 
 void WriteResult(const KSQLQuery& query, Table& source, const std::vector<ResultValue>& values, LocalFileTable& target,
-                 uint32_t groupsAtOnce = mostGroupsInMemory) {
+                 uint32_t groupsAtOnce = 0) {
   const RowRange limit = GetLimit(query);
   const bool limitsAtEnd = FormsGroups(query) || !query.orderBy.empty();
   Selection selection(query, source, values, target);

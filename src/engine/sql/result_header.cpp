@@ -65,8 +65,16 @@ TableColumn MakeColumnLikeSource(Table& source, const ResultValue& value, bool i
 std::vector<ResultValue> FindResultValues(const KSQLQuery& query, Table& source) {
   std::vector<ResultValue> values;
   for (const KSQLSelectColumn& column : query.selectColumns) values.push_back(FindValue(source, column));
-  for (colnum_t col = 0; query.selectAllColumns && col < source.GetNumColumns(); col++)
-    values.push_back({Operator::None, col});
+  for (colnum_t col = 0; query.selectAllColumns && col < source.GetNumColumns(); col++) {
+    const TableColumnType type = source.GetColumnType(col);
+    if (!query.aggregated) {
+      values.push_back({Operator::None, col});
+    } else if (type == tct_int || type == tct_float) {
+      values.push_back({Operator::Sum, col});
+    } else {
+      values.push_back({.constant = 0});
+    }
+  }
   return values;
 }
 
@@ -81,6 +89,7 @@ TableSchema MakeResultSchema(const KSQLQuery& query, Table& source, const std::v
       continue;
     }
     TableColumn& column = schema.emplace_back(MakeColumnLikeSource(source, values[i], query.aggregated));
+    if (query.selectAllColumns) column.name = source.GetColumnName(static_cast<colnum_t>(i));
     if (!query.selectColumns.empty()) column.name = GetResultName(query.selectColumns[i]);
     // A selection, and joined tables, may have several columns of one name.
     if (!query.selectAllColumns || source.IsJoin()) column.key = std::to_string(i);

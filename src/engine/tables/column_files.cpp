@@ -41,7 +41,7 @@ ItemNums& ColumnFiles::GetItemNums() {
 
 std::string ColumnFiles::GetListsDirectory() {
   const std::string& columnName = table.GetColumn(col).name;
-  std::string fileName = ReplaceAll(columnName, ":", "_");
+  std::string fileName = MakeFileNameSafe(columnName);
   for (colnum_t other = 0; other < col; other++) {
     if (table.GetColumnType(other) == tct_set && table.GetColumn(other).name == columnName)
       fileName += std::to_string(col);

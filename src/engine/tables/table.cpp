@@ -126,6 +126,19 @@ void Table::SetCellText(rownum_t row, colnum_t col, std::string_view text) {
   }
 }
 
+bool Table::TablesEqual(Table& other) {
+  if (numRows != other.numRows ||
+      !std::ranges::equal(columns, other.columns, {}, &TableColumn::type, &TableColumn::type)) {
+    return false;
+  }
+  for (rownum_t row = 0; row < numRows; row++) {
+    for (colnum_t col = 0; col < GetNumColumns(); col++) {
+      if (GetCellText(row, col, ItemsAs::Texts) != other.GetCellText(row, col, ItemsAs::Texts)) return false;
+    }
+  }
+  return true;
+}
+
 void Table::RaiseReadOnly(const char* what) {
   throw PlainError(std::string("Attempt to ") + what + " read-only " + GetKind());
 }

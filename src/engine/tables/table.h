@@ -118,6 +118,8 @@ class Table {
   std::string GetCellText(rownum_t row, colnum_t col, ItemsAs itemsAs);
   // Stores the number of an item. An item that is not there is added.
   void SetCellText(rownum_t row, colnum_t col, std::string_view text);
+  // Whether the columns have the same types and all cells the same texts.
+  bool TablesEqual(Table& other);
 
   // The tables of a database, by their names.
   static bool TableExists(const DatabaseFiles& database, std::string_view name);

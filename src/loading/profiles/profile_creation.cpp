@@ -44,6 +44,7 @@ std::string MakeProfileName(RunContext& ctx, const char* givenName) {
   if (name.find_first_not_of('_') == std::string_view::npos) {
     throw Error("$lang_messages.ERROR_INVALID_PROFILE_NAME", {givenName});
   }
+  if (name == "default_profile") throw Error("$lang_messages.ERROR_NAME_OF_DEFAULT_PROFILE", {givenName});
   if (ctx.processState.profiles->FindSubnode(name)) {
     throw Error("$lang_messages.ERROR_PROFILE_EXISTS", {name});
   }
@@ -216,11 +217,18 @@ void FillProfile(ConfigNode* profile, ConfigNode* answers, LogSample& sample) {
   ChooseDateOrder(profile, answers, sample);
 }
 
+// A format that recognises the log and cannot be used. Somebody who has written one of his own wants to know why.
+struct RefusedFormat {
+  std::string file;
+  std::string reason;
+};
+
 // A profile made of the answers, and what the first lines of the log become with it.
 struct Draft {
   std::unique_ptr<NewProfile> profile;
   LogSample sample;
   ProfileTrial trial;
+  std::vector<RefusedFormat> refused;  // those that do not ship
 };
 
 Draft MakeDraft(RunContext& ctx, const std::string& name, ConfigNode* answers, LogSample sample) {
@@ -254,23 +262,14 @@ bool KnowsNoLine(const Draft& draft) {
          GetProfile(profile).Prepared<LogOptions>().format.parseOnlyWithFilters;
 }
 
-// Somebody who has written a format of his own wants to know why it is not taken.
-void TellWhyNotTaken(RunContext& ctx, const DetectedFormat& format, const std::string& reason) {
-  if (format.ships) return;
-  ConfigNode* node = ctx.processState.root->GetSubnodeByPath("log_formats." + format.name, IfMissing::Raise);
-  ReportWarning(ctx, "$lang_messages.MSG_FORMAT_PASSED_OVER", {node->GetFilePath(), reason});
-}
-
 // Several formats may recognise a log; the first that can read it is taken. Where it knows few lines, those that know
 // the logs of many programs may know more.
 Draft MakeBestDraft(RunContext& ctx, const std::string& name, ConfigNode* answers, LogSample sample) {
   const std::vector<DetectedFormat> formats = FindFormatsToTry(ctx, answers, sample);
   if (formats.empty()) return MakeDraft(ctx, name, answers, std::move(sample));
-  std::vector<std::string> reasons(formats.size());  // why they cannot be taken
+  std::vector<RefusedFormat> refused;
   const auto take = [&](Draft draft) {
-    for (size_t i = 0; i < formats.size(); i++) {
-      if (!reasons[i].empty()) TellWhyNotTaken(ctx, formats[i], reasons[i]);
-    }
+    draft.refused = std::move(refused);
     return draft;
   };
   const DetectedFormat* best = nullptr;
@@ -286,7 +285,9 @@ Draft MakeBestDraft(RunContext& ctx, const std::string& name, ConfigNode* answer
       best = &format;
       mostRead = counts.accepted;
     } catch (const Error& error) {
-      reasons[&format - formats.data()] = GetErrorText(ctx, error);
+      if (format.ships) continue;
+      ConfigNode* node = ctx.processState.root->GetSubnodeByPath("log_formats." + format.name, IfMissing::Raise);
+      refused.push_back({node->GetFilePath(), GetErrorText(ctx, error)});
     }
   }
   // Where none can be taken, the first one says what is wrong.
@@ -368,6 +369,9 @@ void CreateProfile(RunContext& ctx, const char* givenName, ConfigNode* answers,
   const Draft draft = MakeBestDraft(ctx, name, answers, std::move(sample));
   ConfigNode* profile = draft.profile->node;
   CheckTrial(ctx, draft.trial, draft.sample, GetFormatName(answers));
+  for (const auto& [file, reason] : draft.refused) {
+    ReportWarning(ctx, "$lang_messages.MSG_FORMAT_PASSED_OVER", {file, reason});
+  }
   RunFinalSteps(profile);
   RemoveSetupOptions(profile);
   NoteFirstEntries(profile);
@@ -403,6 +407,12 @@ void PreviewProfile(RunContext& ctx, ConfigNode* givenAnswers, ConfigNode* resul
   const Draft draft = MakeBestDraft(ctx, "preview_of_new_profile", answers.get(), sample);
   const std::string format = GetFormatName(answers.get());
   SetNodeString(result, "format", format);
+  size_t number = 0;
+  for (const auto& [file, reason] : draft.refused) {
+    const std::string firstLine = reason.substr(0, reason.find('\n'));
+    SetNodeString(result, "refused." + std::to_string(number++),
+                  GetMessageText(ctx, "$lang_messages.MSG_FORMAT_PASSED_OVER", {file, firstLine}));
+  }
   // One that was taken because it knows more lines comes first.
   ConfigNode* recognised = result->FindSubnode("recognised_by");
   if (!formats.empty() && !format.empty() && !recognised->FindSubnode(format)) {

@@ -18,10 +18,11 @@ void CreateProfile(RunContext& ctx, const char* name, ConfigNode* answers,
 void CreateMergedProfile(RunContext& ctx, const char* name, const std::string& subprofiles);
 
 // Shows what a profile from these answers would be like, without making it: in "recognised_by" the formats that know
-// the log, the best first; "format", the one that was taken; "is_in_utc", whether its times are; "has_hosts", whether
-// it names them; in "numbers" the label of each number that may be counted, and whether it is by "default"; in "fields"
-// the label of each column; and in "entries" the first ones, with the values of these fields. Raises when the log
-// cannot be read with the format; what is known is set nonetheless.
+// the log, the best first; "format", the one that was taken; in "refused" why those of the user's own cannot be;
+// "is_in_utc", whether its times are; "has_hosts", whether it names them; in "numbers" the label of each number that
+// may be counted, and whether it is by "default"; in "fields" the label of each column; and in "entries" the first
+// ones, with the values of these fields. Raises when the log cannot be read with the format; what is known is set
+// nonetheless.
 void PreviewProfile(RunContext& ctx, ConfigNode* answers, ConfigNode* result);
 
 // Makes the current profile anew from the answers that were given for it, so that it gets what log formats and

@@ -67,6 +67,8 @@ class LogEntry {
 
   // Completes the values of hierarchical fields: "/docs/" becomes "/docs/{default}".
   void ApplyDefaultValues();
+  // "field0=... field1=... " with the values of all database fields, for traces.
+  std::string DescribeDatabaseFields();
 
   // --- For the computations of fields: these store a value and leave all other fields alone.
   void StoreField(int field, std::string_view value) { StoreView(field, texts.Copy(value)); }

@@ -14,10 +14,7 @@ class Group {
   std::string Text(const char* name) { return std::string(OptionText(node, name)); }
   bool Bool(const char* name, bool whenMissing = false) { return OptionBool(node, name, whenMissing); }
   int32_t Int(const char* name) { return OptionInt(node, name, 0); }
-  int64_t Size(const char* name) {
-    ConfigNode* option = node ? node->FindSubnode(name) : nullptr;
-    return option ? option->GetInt64Value() : 0;
-  }
+  int64_t Size(const char* name) { return node && node->FindSubnode(name) ? GetNodeInt64(node, name) : 0; }
 
  private:
   ConfigNode* node;

@@ -41,6 +41,10 @@ constexpr const char* bracketedDate =
     "[+-][0-9][0-9][0-9][0-9]\\]";
 constexpr const char* commonDate = "dd/mmm/yyyy:hh:mm:ss";
 constexpr const char* word = "([^ ]*)";
+// What visitors send may hold anything, but servers escape the quotes in it.
+constexpr const char* textInQuotes = R"_(([^"\\]*(?:\\.[^"\\]*)*))_";
+constexpr const char* textWithoutQuotes = R"_(([^ ]*|[^"\\]*(?:\\.[^"\\]*)*))_";  // mostly a word
+constexpr const char* request = R"_(([^ "]*) ?([^ "\\]*(?:\\.[^ "\\]*)*) ?([^"\\]*(?:\\.[^"\\]*)*))_";
 
 constexpr Code serverCodes[] = {
     {'a', {{"source_ip", "flat", dotted}}},
@@ -59,7 +63,7 @@ constexpr Code serverCodes[] = {
     {'p', {{"server port"}}},
     {'P', {{"process_id"}}},
     {'q', {{"query"}}},
-    {'r', {{"operation"}, {"page", "page", pageLayout}, {"protocol"}}, "([^ ]*) ([^ ]*) ([^\"]*)"},
+    {'r', {{"operation"}, {"page", "page", pageLayout}, {"protocol"}}, request},
     {'s', {{"server_response", "integer"}}},
     {'t', {{"date/time", "date/time"}}, bracketedDate, commonDate, commonDate},
     {'T', {{"duration"}}},
@@ -166,7 +170,7 @@ class Conversion {
     if (code.expression) {
       expression += code.expression;
     } else {
-      AddTextUpTo(next);
+      AddText(code.letter, next);
     }
   }
 
@@ -200,9 +204,12 @@ class Conversion {
     return false;
   }
 
-  void AddTextUpTo(char next) {
+  void AddText(char letter, char next) {
+    constexpr string_view words = "aAbBDhHIlmOpPsTvVX";  // the codes for what the server says
     if (next == '\0') {
       expression += "(.*)";
+    } else if (!Contains(words, letter)) {
+      expression += next == '"' ? textInQuotes : textWithoutQuotes;
     } else {
       expression += "([^";
       expression += next;
@@ -269,7 +276,7 @@ string_view AddBracedCode(Conversion& conversion, string_view format) {
   if (EqualsIgnoreCase(name, "Referer")) {
     conversion.AddCode({'i', {{"referrer", "URL", urlLayout}}}, next);
   } else if (EqualsIgnoreCase(name, "User-Agent")) {
-    conversion.AddCode({'i', {{"agent", "agent"}}, "([^\"]*)"}, next);
+    conversion.AddCode({'i', {{"agent", "agent"}}}, next);
   } else if (letter == 't') {
     auto form =
         std::find_if(std::begin(timeForms), std::end(timeForms), [&](const TimeForm& f) { return f.text == name; });

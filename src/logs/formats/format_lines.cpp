@@ -265,9 +265,7 @@ class HeaderLine {
     string_view name = rest.substr(0, end);
     rest.remove_prefix(end == rest.npos ? rest.size() : end + separator.size());
     if (nameSeparator.empty()) rest.remove_prefix(std::min(rest.find_first_not_of(" \t"), rest.size()));
-    if (name.ends_with('"')) name.remove_suffix(1);
-    if (name.starts_with('"')) name.remove_prefix(1);
-    return name;
+    return StripQuotes(name);
   }
 
   void AddColumn(string_view name, int column) {

@@ -14,6 +14,7 @@ bool DatedLogReader::NextFile() {
 }
 
 size_t DatedLogReader::Read(char* buffer, size_t size) {
+  data.SkipKnownLines();
   const uint64_t position = data.GetPosition();
   const auto year = std::ranges::find_if(years, [&](const NewYears::Year& one) { return one.end > position; });
   return data.Read(buffer, year == years.end() ? size : std::min<uint64_t>(size, year->end - position));

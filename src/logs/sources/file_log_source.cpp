@@ -6,6 +6,7 @@
 
 #include "base/debug_output.h"
 #include "base/errors.h"
+#include "base/files.h"
 #include "config/messages.h"
 #include "config/node_access.h"
 #include "logs/sources/log_source_state.h"
@@ -47,7 +48,7 @@ void FileLogSource::LeaveOutNewestFile() {
 bool FileLogSource::IsToBeSkipped() {
   if (mode != ReadMode::New) return false;
   SeenData& seen = ctx.State<LogSourceState>().seenData;
-  if (!fileState.empty() && seen.SkipFinished(fileState, current.path)) return true;
+  if (!fileState.empty() && seen.SkipFinished(fileState, current.path, !IsLocalFile())) return true;
   return skipsKnownNames && profile && IsFileAlreadyProcessed(*profile, current.path);
 }
 
@@ -82,7 +83,7 @@ std::unique_ptr<LogFile> FileLogSource::OpenText(std::string& reason) {
   if (text) return text;
   // Nobody needs to know it twice, nor when the file was read before it was packed.
   SeenData& seen = ctx.State<LogSourceState>().seenData;
-  const bool isKnown = mode == ReadMode::New && seen.HasFinishedFileOf(current.modified);
+  const bool isKnown = mode == ReadMode::New && seen.WasFinished(fileState, current.modified);
   if (!fileState.empty()) seen.FinishUnreadable(fileState);
   if (!isKnown) {
     const std::string why = GetMessageText(ctx, "$lang_messages.MSG_ARCHIVE_NOT_SUPPORTED", {kind});
@@ -97,6 +98,12 @@ size_t FileLogSource::ReadRaw(char* buffer, size_t size) {
   const std::string damage = file->TakeDamage();
   if (!damage.empty()) ReportMissingLogData(ctx, "$lang_messages.MSG_LOG_FILE_DAMAGED", {current.path, damage});
   return 0;
+}
+
+std::string FileLogSource::GetNameOfLog() const {
+  return FindNameOfLog(current.path, [this](const std::string& path) {
+    return IsLocalFile() ? FileExists(path) : std::ranges::find(matchedPathnames, path) != matchedPathnames.end();
+  });
 }
 
 bool FileLogSource::IsBeingWritten(bool endsInLine) const {

@@ -25,7 +25,9 @@ class FileLogSource : public LogSource {
   void Restart() override { file->Restart(); }
   bool IsBeingWritten(bool endsInLine) const override;
   bool IsComplete() const override { return file->IsComplete(); }
+  bool HasFailed() const override { return !file->IsComplete() && !file->IsPacked(); }
   std::string GetTypeName() const override { return current.path; }
+  std::string GetNameOfLog() const override;
   uint64_t GetFileSize() const override { return current.size; }
   int64_t GetLatestTime() const override;
   std::string GetFileState() const override { return fileState; }

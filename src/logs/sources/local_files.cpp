@@ -1,6 +1,5 @@
 #include "logs/sources/local_files.h"
 
-#include <glob.h>
 #include <linux/magic.h>
 #include <sys/stat.h>
 #include <sys/vfs.h>
@@ -62,17 +61,34 @@ bool IsEndless(const std::string& path, const struct stat& status) {
          (system.f_type == PROC_SUPER_MAGIC || system.f_type == SYSFS_MAGIC);
 }
 
+// The folders below this one whose names fit. "*" and "?" mean what they mean in names of files; hidden folders have to
+// be named.
+std::vector<std::string> FindFoldersIn(const std::string& folder, const std::string& name) {
+  if (name.find_first_of("*?") == name.npos) {
+    if (name.empty() || IsDirectory(folder + name)) return {folder + name + "/"};
+    return {};
+  }
+  const Regexp expression = CompileRegexp(WildcardToRegexp(name, false));
+  std::vector<std::string> found;
+  for (const DirectoryEntry& entry : ListDirectoryEntries(folder.empty() ? "./" : folder)) {
+    const bool isHidden = entry.name.starts_with('.') && !name.starts_with('.');
+    if (entry.isDirectory && !isHidden && expression.MatchesWhole(entry.name))
+      found.push_back(folder + entry.name + "/");
+  }
+  return found;
+}
+
 std::vector<std::string> FindFolders(const FilePattern& pattern) {
   if (!pattern.inSeveralFolders) return {pattern.directory};
-  std::string escaped;
-  for (char c : pattern.directory) {
-    if (c == '[' || c == '\\') escaped += '\\';
-    escaped += c;
+  std::vector<std::string> folders = {""};
+  for (size_t start = 0, end; (end = pattern.directory.find('/', start)) != std::string::npos; start = end + 1) {
+    std::vector<std::string> below;
+    for (const std::string& folder : folders) {
+      const auto found = FindFoldersIn(folder, pattern.directory.substr(start, end - start));
+      below.insert(below.end(), found.begin(), found.end());
+    }
+    folders = std::move(below);
   }
-  glob_t found{};
-  std::vector<std::string> folders;
-  if (glob(escaped.c_str(), 0, nullptr, &found) == 0) folders.assign(found.gl_pathv, found.gl_pathv + found.gl_pathc);
-  globfree(&found);
   return folders;
 }
 

@@ -1,13 +1,13 @@
 #include "logs/sources/log_data_reader.h"
 
 #include <algorithm>
-#include <set>
 #include <utility>
 
 #include "base/debug_output.h"
 #include "config/messages.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
+#include "logs/sources/log_comparison.h"
 #include "logs/sources/log_source_state.h"
 #include "logs/sources/rotated_files.h"
 #include "logs/sources/rotated_parts.h"
@@ -17,6 +17,7 @@
 constexpr size_t aheadBlock = 64 << 10;
 constexpr size_t searchedBlock = 256 << 10;
 constexpr size_t mostRecent = 32 << 20;  // no line is so long, only a hole
+constexpr uint64_t leastBefore = 1024;   // that KnownEnd needs
 
 // Records know no NULs.
 static std::string ReplaceNuls(std::string_view text) {
@@ -45,20 +46,28 @@ bool LogDataReader::NextFile() {
   }
   StartText();
   skippedBeginning = {};
+  digests.reset();
+  knownLines.reset();
+  noted = endOfKnownLines = 0;
   if (!seen) return true;
 
   sstring pathname = source.GetTypeName();
   seen->StartFile(pathname);
+  seen->hasLines = (source.mode == ReadMode::All || source.mode == ReadMode::New) && source.GetFileSize() > 0 &&
+                   source.GetMemory() == LogSource::Memory::Beginning;
+  if (seen->hasLines) {
+    digests = seen->lines.GetDigests();
+    seen->lines.StartLog(source.GetNameOfLog());
+  }
   SetNodeString(ctx.processState.volatileNode, "processing_log_filename", pathname);
   if (progress) progress->SetStepLabel(source.GetProgressLabel());
   if (source.GetMemory() == LogSource::Memory::LastRow) return true;
   if (source.mode != ReadMode::New) {
     // A run that begins anew knows its own files, so that a copy beside the log counts once.
-    if (source.mode == ReadMode::All && source.GetFileSize() > 0) SkipSeenData();
-    return true;
+    const bool isReadable = source.mode == ReadMode::Once || source.GetFileSize() == 0 || SkipSeenData();
+    return isReadable || NextFile();
   }
-  SkipSeenData();
-  if (position == 0 && seen->FindNewestRecordOf(pathname)) begunAnew.push_back(pathname);
+  if (!SkipSeenData()) return NextFile();
   const bool isUnknown = position == 0 && !seen->beginning.empty();
   if (!isUnknown || source.GetMemory() == LogSource::Memory::Beginning) return true;
   ReportMissingLogData(ctx, "$lang_messages.ERROR_ODBC_UNKNOWN_ROWS", {pathname});
@@ -67,7 +76,7 @@ bool LogDataReader::NextFile() {
 }
 
 void LogDataReader::NoteFinishedFile(const sstring& nextState) {
-  isFinished = isFinished && seen->places.GetEnd() == position;
+  isFinished = isFinished && (seen->end.place == position || endOfKnownLines == position);
   if (nextState == fileState) return;  // the next file of an archive
   if (isFinished && !fileState.empty()) seen->FinishCurrentFile(fileState);
   fileState = nextState;
@@ -75,6 +84,8 @@ void LogDataReader::NoteFinishedFile(const sstring& nextState) {
 }
 
 size_t LogDataReader::Read(char* buffer, size_t size) {
+  SkipKnownLines();
+  if (knownLines) return ReadNewLines(buffer, size);
   size_t n = ahead.copy(buffer, size, aheadStart);
   aheadStart += n;
   // What is no file may keep its next bytes for long.
@@ -90,25 +101,29 @@ size_t LogDataReader::Read(char* buffer, size_t size) {
   if (!skippedBeginning.empty() && std::string_view(buffer, n).find('\n') != std::string_view::npos)
     seen->hasGrown = true;
   if (recent.size() > 2 * mostRecent) recent.erase(0, recent.size() - mostRecent);
-  if (progress) {
-    progress->SetPosition(source.GetPosition());
-    progress->AddLogBytes(n);
-  }
+  ShowProgress(n);
   return n;
 }
 
-void LogDataReader::LookAhead(const std::function<size_t(std::string_view)>& look) {
+void LogDataReader::ShowProgress(size_t newBytes) {
+  if (!progress) return;
+  progress->SetPosition(source.GetPosition());
+  progress->AddLogBytes(newBytes);
+}
+
+bool LogDataReader::LookAhead(const std::function<size_t(std::string_view)>& look) {
   constexpr size_t mostInMemory = 8 << 20;
   const bool isReadTwice = source.IsQuickToRead();
-  if (aheadStart == ahead.size() && !ReadAhead()) return;
+  if (aheadStart == ahead.size() && !ReadAhead()) return true;
   size_t again = look(std::string_view(ahead).substr(aheadStart));
   while (!isReadTwice && again != isEnough && ahead.size() - aheadStart < mostInMemory) {
     const size_t start = ahead.size() - again;
-    if (!ReadAhead()) return;
+    if (!ReadAhead()) return true;
     again = look(std::string_view(ahead).substr(start));
   }
   if (isReadTwice && again != isEnough && LookFurther(ahead.substr(ahead.size() - again), look))
     ReadAgainFrom(position);
+  return isReadTwice || again == isEnough;
 }
 
 // Shows the text behind what is ahead, and this in front of it. False where there is none.
@@ -134,10 +149,16 @@ void LogDataReader::ReadAgainFrom(uint64_t place) {
 }
 
 void LogDataReader::MarkProcessed(uint64_t unused) {
-  if (!seen || unused > recent.size()) return;  // only a large hole is so long, and nothing new stands before it
-  const size_t used = recent.size() - unused;
-  seen->places.Add(position - unused, std::string_view(recent).substr(0, used));
-  recent.erase(0, used - std::min(used, KnownPlace::pieceSize));
+  if (!seen || knownLines) return;
+  if (unused > recent.size()) return;  // only a large hole is so long, and nothing new stands before it
+  // Behind lines that were read others may follow: a file that ends with them is compared again when it has grown.
+  const uint64_t end = position - unused;
+  if (end <= endOfKnownLines) return;
+  const std::string_view used = std::string_view(recent).substr(0, recent.size() - unused);
+  if (digests && end > noted) NoteLines(used.substr(used.size() - (end - noted)));
+  noted = std::max(noted, end);
+  seen->end = KnownEnd(end, used);
+  recent.erase(0, used.size() - std::min<uint64_t>(used.size(), std::max(seen->end.length, leastBefore)));
   if (unused > 0 || !text.IsUpToDate() || source.GetMemory() != LogSource::Memory::LastRow) return;
   const LogSource::LastRow row = source.GetLastRow();
   seen->lastRows[row.table] = row.value;
@@ -188,66 +209,159 @@ bool LogDataReader::HasStalled() {
   return true;
 }
 
-void LogDataReader::SkipSeenData() {
+// False for a log whose beginning cannot be read now: nobody knows what was read of it, so the next run reads it.
+bool LogDataReader::SkipSeenData() {
   seen->beginning = ReadBeginning();
+  if (seen->beginning.size() < SeenData::beginningSize && source.HasFailed()) {
+    seen->beginning.clear();
+    return false;
+  }
   const uint64_t nuls = text.GetLeadingNuls();
   if (const SeenDataRecord* record = FindRecord(*seen)) {
-    seen->GoOnWith(*record, position);
-    const bool isOfEarlierVersion = record->places.back().sum == 0 && !record->places.back().checksum.empty();
-    if (isOfEarlierVersion && position >= record->GetEnd()) FindPlaces();
+    seen->GoOnWith(*record);
+    if (digests && !record->hasLines && position >= record->GetEnd()) {
+      NoteLinesBefore(position);
+    } else if (digests) {  // a header may tell the date
+      ForEachLine(seen->beginning, [&](std::string_view line, size_t) { digests->Read(line); });
+    }
   } else if (nuls > 0) {
     SkipTextAfter(nuls);
   }
-  // It may have been rotated since.
-  const std::string pathname = source.GetTypeName();
-  for (const std::string& name : std::set<std::string>{FindNameOfLog(pathname), pathname}) {
-    if (position == 0 && source.mode == ReadMode::New) SkipMovedText(seen->FindNewestRecordOf(name));
+  noted = position;
+  if (position == 0) {
+    const std::string pathname = source.GetTypeName();
+    const bool isNew = !LookForKnownLines() && source.mode == ReadMode::New;
+    const SeenDataRecord* former = isNew ? seen->FindNewestRecordOf(pathname) : nullptr;
+    if (former) begunAnew[pathname] = former->number;
+    return true;
   }
-  if (position == 0) return;
   DebugLine(Debug::LogSources, "Seen before: ", position, " bytes of ", source.GetTypeName());
   skippedBeginning = std::string_view(seen->beginning).substr(0, position);
   MarkProcessed(0);
+  return true;
 }
 
-// Earlier versions kept no places of what they had read.
-void LogDataReader::FindPlaces() {
-  if (!source.IsQuickToRead()) return;
-  const uint64_t end = position;
-  ReadAgainFrom(0);
-  KnownPlaces places;
-  uint64_t start = 0;
-  LookAhead([&](std::string_view shown) {
-    shown = shown.substr(0, end - start);
-    places.Add(start + shown.size(), shown);
-    const size_t again = std::min(shown.size(), KnownPlace::pieceSize);
-    start += shown.size() - again;
-    return start + again == end ? isEnough : again;
-  });
-  SkipText(end);
-  seen->places = std::move(places);
+void LogDataReader::NoteLines(std::string_view lines) {
+  const auto note = [&](std::string_view line, size_t) {
+    if (const std::optional<uint64_t> digest = digests->Read(line)) seen->lines.Add(*digest);
+  };
+  const size_t rest = ForEachLine(lines, note);
+  if (rest > 0) note(lines.substr(lines.size() - rest), 0);
 }
 
-// The text is no longer where it was: some programs cut their log from the front, and one that comes back from a backup
-// lacks its last lines.
-void LogDataReader::SkipMovedText(const SeenDataRecord* record) {
-  if (!record || source.GetFileSize() == 0) return;
-  PlaceSearch search(record->places);
-  if (search.IsOver()) return;
-  LookAhead([&](std::string_view shown) {
-    const size_t again = search.Add(shown);
-    return search.IsOver() ? isEnough : again;
-  });
-  const std::vector<KnownPlace> found = search.GetFound();
-  if (found.empty()) {
-    if (search.HasNewBeginning())
-      ReportLogChange(ctx, "$lang_messages.MSG_LOG_BEGINS_WITH_NEWEST", {source.GetTypeName()});
-    return;
+// Earlier versions did not note the lines that they had read.
+void LogDataReader::NoteLinesBefore(uint64_t end) {
+  if (!source.IsLocalFile()) return;
+  const std::string before = recent;
+  Restart();
+  std::string block;
+  while (position < end && (aheadStart < ahead.size() || ReadAhead())) {
+    StopIfCancelled();
+    const auto length = std::min<uint64_t>(ahead.size() - aheadStart, end - position);
+    block.append(ahead, aheadStart, length);
+    aheadStart += length;
+    position += length;
+    const size_t lines = position < end ? block.rfind('\n') + 1 : block.size();
+    NoteLines(std::string_view(block).substr(0, lines));
+    block.erase(0, lines);
+    if (source.profile) StoreReadLines(*source.profile, false);
   }
-  if (found.back().checksum != record->places.back().checksum)
-    ReportLogChange(ctx, "$lang_messages.MSG_LOG_LOST_TEXT", {source.GetTypeName()});
-  SkipTo(found.back().end);
-  SkipRestOfLine();
-  seen->GoOnWithPartOf(*record, found);
+  recent = before;
+  seen->hasLines = seen->isWorthSaving = true;
+}
+
+// The text is not where it was. A log that begins with new lines is a new one. Else it was cut, edited, or come from a
+// backup: then lines that were read are left out, each for itself. False where hardly any was read.
+bool LogDataReader::LookForKnownLines() {
+  const std::string log = source.GetNameOfLog();
+  if (!digests || !seen->lines.Has(log)) return false;
+  const int64_t since = FindEarliestKnown(seen->beginning, source.GetLatestTime());
+  FirstLines first(*digests, source.mode == ReadMode::New ? SIZE_MAX : FirstLines::fewest);
+  LookAhead([&](std::string_view shown) { return first.Add(shown); });
+  const ReadLines::Known known = seen->lines.Find(log, since, &first.Get());
+  const bool beginsWithKnownLines = first.BeginWith(known.lines);
+  bool countsTwice = first.AreAmong(known.lines);
+  // Of a log that is too long the first lines are not looked for.
+  constexpr uint64_t shortestOfTooLong = ReadLines::mostLinesOfLog * 32;
+  if (beginsWithKnownLines || (!known.areAll && source.GetFileSize() > shortestOfTooLong)) {
+    DigestCounts lines = seen->lines.Find(log, since, nullptr).lines;
+    LogComparison comparison(*digests, lines);
+    const bool isWhole = LookAhead([&](std::string_view shown) { return comparison.Add(shown); });
+    const bool isMadeOfKnownLines = comparison.IsMadeOfKnownLines();
+    if (isMadeOfKnownLines && beginsWithKnownLines) {
+      knownLines.emplace(std::move(lines), isWhole ? comparison.GetEndOfKnown() : UINT64_MAX);
+      return seen->isWorthSaving = true;
+    }
+    countsTwice |= isMadeOfKnownLines;
+  }
+  if (countsTwice && source.mode == ReadMode::New)
+    ReportLogChange(ctx, "$lang_messages.MSG_LOG_COUNTS_TWICE", {source.GetTypeName()});
+  return countsTwice;
+}
+
+void LogDataReader::SkipKnownLines(uint64_t end) {
+  while (knownLines && newAhead == 0 && position < end) {
+    const size_t length = position < knownLines->end ? FindLineAhead() : 0;
+    if (length == 0) return EndKnownLines();
+    if (WasLineRead(std::string_view(ahead).substr(aheadStart, length))) {
+      TakeAhead(nullptr, length);
+      knownLines->endOfLast = position;
+    } else {
+      newAhead = length;
+    }
+  }
+}
+
+void LogDataReader::EndKnownLines() {
+  endOfKnownLines = knownLines->endOfLast;
+  noted = position;
+  knownLines.reset();
+}
+
+// Lines without a time go with the one before them. Headers tell about the lines behind them.
+bool LogDataReader::WasLineRead(std::string_view line) {
+  if (line.ends_with('\n')) line.remove_suffix(1);
+  const std::optional<uint64_t> digest = digests->Read(line);
+  if (line.starts_with('#')) return false;
+  if (digest) knownLines->wasRead = knownLines->lines.Take(*digest);
+  if (digest && !knownLines->wasRead) seen->lines.Add(*digest);
+  return knownLines->wasRead;
+}
+
+// The length of the next line, with its end; 0 at the end of the file.
+size_t LogDataReader::FindLineAhead() {
+  constexpr size_t longestLine = 1 << 20;
+  for (size_t searched = 0;;) {
+    const size_t end = ahead.find('\n', aheadStart + searched);
+    if (end != ahead.npos) return end + 1 - aheadStart;
+    searched = ahead.size() - aheadStart;
+    ahead.erase(0, std::exchange(aheadStart, 0));
+    if (searched > longestLine || !ReadAhead()) return searched;
+  }
+}
+
+size_t LogDataReader::TakeAhead(char* buffer, size_t size) {
+  if (buffer) ahead.copy(buffer, size, aheadStart);
+  recent.append(ahead, aheadStart, size);
+  constexpr size_t enough = 1 << 20;
+  if (recent.size() > 2 * enough) recent.erase(0, recent.size() - enough);
+  aheadStart += size;
+  position += size;
+  return size;
+}
+
+// Goes on no further than `size` bytes in the text of the file.
+size_t LogDataReader::ReadNewLines(char* buffer, size_t size) {
+  const uint64_t end = position + size;
+  size_t n = 0;
+  while (newAhead > 0 && position < end) {
+    const size_t length = std::min<uint64_t>(newAhead, end - position);
+    n += TakeAhead(buffer + n, length);
+    newAhead -= length;
+    SkipKnownLines(end);
+  }
+  ShowProgress(n);
+  return n;
 }
 
 std::string LogDataReader::ReadBeginning() {
@@ -257,7 +371,10 @@ std::string LogDataReader::ReadBeginning() {
 }
 
 const SeenDataRecord* LogDataReader::FindRecord(const SeenData& records) {
-  for (const SeenDataRecord* record : records.FindRecords(ReadBeginning())) {
+  const std::string beginning = ReadBeginning();
+  const int64_t earliest = FindEarliestKnown(beginning, source.GetLatestTime());
+  for (const SeenDataRecord* record : records.FindRecords(beginning)) {
+    if (record->readAt > 0 && record->readAt < earliest) continue;
     StopIfCancelled();
     if (progress) {
       progress->SetStepLabel(GetMessageText(ctx, "$lang_stats.progress.skipping_previously_seen_data"));
@@ -277,7 +394,7 @@ void LogDataReader::SkipTextAfter(uint64_t nuls) {
   for (const SeenDataRecord* record : seen->FindRecords(beginning.substr(0, SeenData::beginningSize))) {
     if (record->GetEnd() <= nuls) continue;
     SeenDataRecord known = *record;
-    known.places.back().end -= nuls;
+    known.end.place -= nuls;
     SkipKnownText(known);
     if (position < known.GetEnd()) seen->beginning.clear();  // nobody knows where it ended: no record
     return;
@@ -290,6 +407,7 @@ void LogDataReader::StartText() {
   ahead.clear();
   aheadStart = 0;
   recent.clear();
+  newAhead = 0;
 }
 
 void LogDataReader::Restart() {
@@ -299,25 +417,29 @@ void LogDataReader::Restart() {
 
 // False when the file is another one, which only begins like that of the record, or when it has lost text.
 bool LogDataReader::SkipKnownText(const SeenDataRecord& record) {
-  const KnownPlace& place = record.places.back();
+  const KnownEnd& end = record.end;
   // What comes only once has to be taken for the same.
-  const bool isCertain = place.checksum.empty() || source.GetFileSize() == 0;
-  SkipTo(place.end);
-  if (position < place.end) {
-    const bool isCopy = place.sum == 0 || source.GetTypeName() != record.logFilename;
-    return isCertain || !source.IsComplete() ||
-           (isCopy && MayBePartsOfOneLog(source.GetTypeName(), record.logFilename));
-  }
-  if (!isCertain && !place.EndsBehind(recent)) return false;
+  const bool isCertain = end.digest.empty() || source.GetFileSize() == 0;
+  SkipTo(end);
+  if (position < end.place) return isCertain || !source.IsComplete() || IsOldCopy(record);
+  if (!isCertain && !end.IsBehind(std::string_view(recent).substr(recent.size() - std::min(recent.size(), end.length))))
+    return false;
   if (SkipRestOfLine() && source.mode == ReadMode::New)
     ReportLogChange(ctx, "$lang_messages.MSG_LOG_LINE_WAS_CUT", {source.GetTypeName()});
   return true;
 }
 
+// Whether a shorter file is one, where its lines cannot tell it, as they have no times.
+bool LogDataReader::IsOldCopy(const SeenDataRecord& record) const {
+  const std::string pathname = source.GetTypeName();
+  return pathname != record.logFilename && MayBePartsOfOneLog(pathname, record.logFilename) &&
+         !(seen && seen->lines.Has(source.GetNameOfLog()));
+}
+
 // Keeps the last text before that place.
-void LogDataReader::SkipTo(uint64_t end) {
-  const auto length = std::min<uint64_t>(end, KnownPlace::pieceSize);
-  SkipText(end - length - position);
+void LogDataReader::SkipTo(const KnownEnd& end) {
+  const uint64_t length = std::min(end.place, std::max(end.length, leastBefore));
+  SkipText(end.place - length - position);
   while (ahead.size() - aheadStart < length && ReadAhead()) {
   }
   recent.assign(ahead, aheadStart, length);

@@ -2,6 +2,8 @@
 
 #include <cstdint>
 #include <functional>
+#include <map>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -27,15 +29,19 @@ class LogDataReader {
   size_t Read(char* buffer, size_t size);
   // Shows the text that comes next, and comes back. `look` gets it piece by piece until the end, or until it returns
   // `isEnough`; else it returns how many of the last bytes must come again in front of the next piece. What takes long
-  // to read is shown up to 8 MB.
+  // to read is shown up to 8 MB; false where there is more.
   static constexpr size_t isEnough = SIZE_MAX;
-  void LookAhead(const std::function<size_t(std::string_view)>& look);
+  bool LookAhead(const std::function<size_t(std::string_view)>& look);
+  // Goes behind the lines that come next, as far as earlier runs have read them. Read does the same.
+  void SkipKnownLines() { SkipKnownLines(UINT64_MAX); }
   // How much of the text of the file was read or left out.
   uint64_t GetPosition() const { return position; }
 
   // The beginning of the file when it is left out, else empty: what stands in header lines there holds for the rest.
   // Lives until the next call of Read.
   std::string_view GetSkippedBeginning() const { return skippedBeginning; }
+  // Whether all text of the file comes.
+  bool GivesWholeFile() const { return skippedBeginning.empty() && !knownLines; }
   // What the file begins with, as far as it was read.
   std::string_view GetBeginning() const { return seen ? std::string_view(seen->beginning) : std::string_view(); }
   // Whether the last line of the file, if it has no end, should be left to the next run: the file is being written, or
@@ -51,15 +57,24 @@ class LogDataReader {
   void NoteFinishedFile(const sstring& nextState);
   bool LookFurther(std::string shown, const std::function<size_t(std::string_view)>& look);
   void ReadAgainFrom(uint64_t place);
-  void SkipSeenData();
+  bool SkipSeenData();
   bool SkipKnownText(const SeenDataRecord& record);
-  void FindPlaces();
-  void SkipMovedText(const SeenDataRecord* record);
+  void NoteLinesBefore(uint64_t end);
+  void NoteLines(std::string_view text);
+  bool LookForKnownLines();
+  void SkipKnownLines(uint64_t end);
+  void EndKnownLines();
+  bool WasLineRead(std::string_view line);
+  size_t FindLineAhead();
+  size_t TakeAhead(char* buffer, size_t size);
+  size_t ReadNewLines(char* buffer, size_t size);
   void SkipTextAfter(uint64_t nuls);
-  void SkipTo(uint64_t end);
+  void SkipTo(const KnownEnd& end);
   void SkipText(uint64_t bytes);
   bool SkipRestOfLine();
+  bool IsOldCopy(const SeenDataRecord& record) const;
   bool MayBeInLine() const;
+  void ShowProgress(size_t newBytes);
   bool HasStalled();
   std::string ReadBeginning();
   bool ReadAhead();
@@ -74,10 +89,22 @@ class LogDataReader {
   uint64_t position = 0;   // in the text of the file
   sstring fileState;       // of LogSource::GetFileState
   bool hasFile = false;
-  bool isFinished = true;              // all text of the file, up to the last one in an archive, was processed
-  std::vector<std::string> begunAnew;  // names of files that had other contents when they were read last
-  std::string ahead;                   // text that was read before anybody asked for it
+  bool isFinished = true;                     // all text of the file, up to the last one in an archive, was processed
+  std::map<std::string, uint64_t> begunAnew;  // files that had other contents before: the numbers of their records
+  std::string ahead;                          // text that was read before anybody asked for it
   size_t aheadStart = 0;
-  std::string recent;  // the text before `position`, as far as SeenData::places may need it
+  std::string recent;                  // the text before `position`, as far as SeenData::end may need it
+  std::optional<LineDigests> digests;  // of the lines that are read, to note them; null where nobody will ask
+  uint64_t noted = 0;                  // up to here
+  // Where the text has changed, lines of it that earlier runs have read are left out up to a place.
+  struct KnownLines {
+    DigestCounts lines;
+    uint64_t end;
+    uint64_t endOfLast = 0;  // of those that were left out
+    bool wasRead = false;    // the last line that has a time
+  };
+  std::optional<KnownLines> knownLines;
+  size_t newAhead = 0;           // so many bytes of the text ahead are new then
+  uint64_t endOfKnownLines = 0;  // when they are behind
   std::string_view skippedBeginning;
 };

@@ -56,12 +56,17 @@ class PlainFile : public LogFile {
   using LogFile::EndEarly;
 
  protected:
+  // What follows a part that could not be read must not be taken for the beginning, or for the rest: a file that has
+  // failed gives nothing more.
   size_t ReadData(char* buffer, size_t size) override {
-    ssize_t n;
+    ssize_t n = 0;
     do {
-      n = read(descriptor, buffer, size);
+      if (!hasFailed) n = read(descriptor, buffer, size);
     } while (n < 0 && errno == EINTR);
-    if (n < 0) EndEarly(SystemErrorText(errno));
+    if (n < 0) {
+      hasFailed = true;
+      EndEarly(SystemErrorText(errno));
+    }
     if (n <= 0) return 0;
     position += static_cast<uint64_t>(n);
     return static_cast<size_t>(n);
@@ -76,11 +81,13 @@ class PlainFile : public LogFile {
   void RestartData() override {
     lseek(descriptor, 0, SEEK_SET);
     position = 0;
+    if (hasFailed) EndEarly("");
   }
 
  private:
   int descriptor;
   uint64_t position = 0;
+  bool hasFailed = false;
 };
 
 // A copy that nobody else sees, and that goes with its descriptor.

@@ -52,6 +52,8 @@ class LogSource {
 
   // What is being read: the path of the file, "command", "stdin".
   virtual sstring GetTypeName() const = 0;
+  // The log to which the file belongs, with all of its parts and copies.
+  virtual sstring GetNameOfLog() const { return GetTypeName(); }
   // The size of the file as it is stored; 0 when nobody knows.
   virtual uint64_t GetFileSize() const { return 0; }
   // When the last line of the file was written at the latest, in seconds since 1970; 0 when nobody knows.
@@ -79,6 +81,8 @@ class LogSource {
   virtual bool IsBeingWritten(bool /*endsInLine*/) const { return false; }
   // At the end of the file: whether it was its real end.
   virtual bool IsComplete() const { return true; }
+  // Whether the rest may be readable later: the disk or the connection has failed, not the file.
+  virtual bool HasFailed() const { return false; }
 
   // --- For the user
   virtual sstring GetReadingMessage() = 0;  // about the whole source

@@ -23,6 +23,7 @@ class MultiPartLogSourceFile : public LogSource {
   void Restart() override { parts[current]->Restart(); }
 
   sstring GetTypeName() const override { return parts[current]->GetTypeName(); }
+  sstring GetNameOfLog() const override { return parts[current]->GetNameOfLog(); }
   uint64_t GetFileSize() const override { return parts[current]->GetFileSize(); }
   bool IsLocalFile() const override { return parts[current]->IsLocalFile(); }
   int64_t GetLatestTime() const override { return parts[current]->GetLatestTime(); }
@@ -30,6 +31,7 @@ class MultiPartLogSourceFile : public LogSource {
   sstring GetFileState() const override { return parts[current]->GetFileState(); }
   bool IsBeingWritten(bool endsInLine) const override { return parts[current]->IsBeingWritten(endsInLine); }
   bool IsComplete() const override { return parts[current]->IsComplete(); }
+  bool HasFailed() const override { return parts[current]->HasFailed(); }
   Memory GetMemory() const override { return parts[current]->GetMemory(); }
   LastRow GetLastRow() const override { return parts[current]->GetLastRow(); }
   sstring GetReadingMessage() override;

@@ -78,10 +78,19 @@ void TakeNumber(PartName& part) {
   }
 }
 
+bool RemoveEnding(std::string_view& path, std::initializer_list<std::string_view> endings) {
+  const auto ending = std::ranges::find_if(endings, [&](std::string_view one) { return path.ends_with(one); });
+  if (ending == endings.end()) return false;
+  path.remove_suffix(ending->size());
+  return true;
+}
+
+bool RemoveKindOfArchive(std::string_view& path) {
+  return RemoveEnding(path, {".gz", ".bz2", ".zip", ".xz", ".zst"});
+}
+
 PartName ReadName(std::string_view path) {
-  for (std::string_view kind : {".gz", ".bz2", ".zip", ".xz", ".zst"}) {
-    if (path.ends_with(kind)) path.remove_suffix(kind.size());
-  }
+  RemoveKindOfArchive(path);
   PartName part{std::string(path)};
   TakeDate(part);
   TakeNumber(part);
@@ -140,8 +149,14 @@ bool MayBePartsOfOneLog(std::string_view path, std::string_view other) {
   return !Contains(other, '/') || ReadName(path).log == ReadName(other).log;
 }
 
-std::string FindNameOfLog(std::string_view path) {
-  return ReadName(path).log;
+std::string FindNameOfLog(std::string_view path, const std::function<bool(const std::string&)>& exists) {
+  while (RemoveKindOfArchive(path) || RemoveEnding(path, {".bak", ".old", ".orig", "~"})) {
+  }
+  PartName part{std::string(path)};
+  TakeDate(part);
+  const std::string withNumber = part.log;
+  TakeNumber(part);
+  return part.log == withNumber || exists(part.log) ? part.log : withNumber;
 }
 
 std::string FindPatternOfLog(const std::string& path) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -16,8 +17,9 @@ void SortByAge(std::vector<ListedFile>& files);
 // What has no path, as the output of a command, may be any log.
 bool MayBePartsOfOneLog(std::string_view path, std::string_view other);
 
-// The name that the newest part of a log has, by that of any part: access.log for access.log.2.gz.
-std::string FindNameOfLog(std::string_view path);
+// The name that the newest part of a log has, by that of any part or copy: access.log for access.log.2.gz and
+// access.log.bak. Where no file has that name, worker.1 and worker.2 are two logs.
+std::string FindNameOfLog(std::string_view path, const std::function<bool(const std::string&)>& exists);
 
 // The pattern for all parts of the log to which a file belongs, also those to come, and for no other file of its
 // folder. Of folders that are named by dates it names all. Where wildcards cannot tell the files apart, the name is a

@@ -2,15 +2,49 @@
 
 #include <algorithm>
 #include <cstdlib>
-#include <span>
+#include <ctime>
 #include <sstream>
 
 #include "base/debug_output.h"
 #include "base/digests.h"
 #include "config/config_node.h"
 #include "config/node_access.h"
+#include "config/permissions.h"
 #include "config/profile.h"
 #include "logs/sources/log_source_state.h"
+
+constexpr uint64_t leastLength = 1024;  // of the text that tells the end of a log
+constexpr const char* databaseFilePermissions = "security.database_file_permissions";
+
+static std::string ComputeDigest(std::string_view text) {
+  constexpr HashSeeds seeds = {0x6A09'E667'F3BC'C909, 0xBB67'AE85'84CA'A73B};
+  return std::to_string(HashText64(text, std::array<HashSeeds, 1>{seeds})[0]);
+}
+
+KnownEnd::KnownEnd(uint64_t place, std::string_view text) : KnownEnd(place) {
+  if (text.size() < leastLength) return;
+  constexpr size_t longest = 1 << 20;
+  text = text.substr(text.size() - std::min(text.size(), longest));
+  size_t start = text.size() - leastLength;
+  LineTimes times;
+  for (size_t lineEnd = start; lineEnd > 0;) {
+    lineEnd = text.rfind('\n', lineEnd - 1);
+    const size_t line = lineEnd == text.npos ? 0 : lineEnd + 1;
+    if (times.Find(text.substr(line, text.find('\n', line) - line))) {
+      start = line;
+      break;
+    }
+    if (line == 0) break;
+  }
+  length = text.size() - start;
+  digest = ComputeDigest(text.substr(start));
+}
+
+bool KnownEnd::IsBehind(std::string_view text) const {
+  constexpr size_t lengthOfMD5 = 32;
+  if (digest.size() < lengthOfMD5) return ComputeDigest(text) == digest;
+  return ComputeMD5HexOfString(ReplaceAll(text, std::string_view("\0", 1), "@")) == digest;  // of earlier versions
+}
 
 static ConfigNode* GetInfoGroup(Profile& profile, const char* name) {
   return profile.GetDatabaseInfo().GetNode()->GetSubnodeByPath(name, IfMissing::Create);
@@ -18,7 +52,7 @@ static ConfigNode* GetInfoGroup(Profile& profile, const char* name) {
 
 // ConfigNode::GetInt64Value takes a number without a unit for kilobytes.
 static uint64_t GetCount(ConfigNode* node, const char* name) {
-  return std::strtoull(GetNodeString(node, name), nullptr, 10);
+  return std::strtoull(std::string(OptionText(node, name)).c_str(), nullptr, 10);
 }
 
 void SeenData::StartRun(Profile* profile, ReadMode newMode) {
@@ -53,48 +87,48 @@ sstring SeenData::GetKey(std::string_view text) const {
   return text.size() < keySize || ignored.IsValid() ? "" : ComputeMD5HexOfString(text.substr(0, keySize));
 }
 
-// "end sum checksum …". Earlier versions knew the end alone, and at most one digest.
-static std::vector<KnownPlace> ReadPlaces(ConfigNode* node) {
-  std::vector<KnownPlace> places;
-  std::istringstream text{std::string(OptionText(node, "places"))};
-  for (KnownPlace place; text >> place.end >> place.sum >> place.checksum;) places.push_back(place);
-  if (places.empty())
-    places = {{GetCount(node, "bytes_already_processed"), 0, std::string(OptionText(node, "end_checksum"))}};
-  return places;
-}
-
-static std::string WritePlaces(std::span<const KnownPlace> places) {
-  std::string text;
-  for (const auto& [end, sum, checksum] : places) {
-    if (sum > 0) text += (text.empty() ? "" : " ") + std::to_string(end) + " " + std::to_string(sum) + " " + checksum;
+// Earlier versions kept several places, each with a sum and a digest of the 1 KB before it, or one with an MD5 sum.
+static KnownEnd ReadEnd(ConfigNode* node) {
+  const uint64_t place = GetCount(node, "bytes_already_processed");
+  uint64_t length = 0;
+  std::string digest;
+  if (std::istringstream(std::string(OptionText(node, "end_digest"))) >> length >> digest)
+    return {place, length, digest};
+  std::istringstream places{std::string(OptionText(node, "places"))};
+  for (uint64_t end, sum; places >> end >> sum >> digest;) {
   }
-  return text;
+  if (digest.empty()) digest = OptionText(node, "end_checksum");
+  return {place, digest.empty() ? 0 : leastLength, digest};
 }
 
-static void WriteRecord(ConfigNode* node, const SeenDataRecord& record, bool withAllPlaces) {
-  const std::span<const KnownPlace> places(record.places);
-  const std::string text = WritePlaces(withAllPlaces ? places : places.last(1));
+// The former program can go on with these records. It would take the digest for another one under the name that it
+// gave to its own.
+static void WriteRecord(ConfigNode* node, const SeenDataRecord& record) {
   SetNodeString(node, "log_filename", record.logFilename);
   SetNodeInt(node, "bytes_checksummed", static_cast<int64_t>(record.bytesChecksummed));
   SetNodeInt(node, "bytes_already_processed", static_cast<int64_t>(record.GetEnd()));
   SetNodeString(node, "checksum", record.checksum);
-  if (!text.empty()) SetNodeString(node, "places", text);
-  // Of earlier versions, and not read since.
-  if (places.back().sum == 0 && !places.back().checksum.empty())
-    SetNodeString(node, "end_checksum", places.back().checksum);
+  if (!record.end.digest.empty())
+    SetNodeString(node, "end_digest", std::to_string(record.end.length) + " " + record.end.digest);
   if (record.hasGrown) SetNodeBool(node, "has_grown", true);
+  if (record.hasLines) SetNodeBool(node, "has_lines", true);
+  if (record.readAt > 0) SetNodeInt(node, "read_at", record.readAt);
 }
 
 void SeenData::Load(Profile& profile) {
+  const uint64_t sizeOfLines = GetCount(profile.GetDatabaseInfo().GetNode(), "read_lines");
+  const bool areLinesKnown = lines.Open(profile.GetMainDirectory(), sizeOfLines);
   for (ConfigNode* node : GetInfoGroup(profile, "seen_data")->Subnodes()) {
     SeenDataRecord record;
     record.number = std::strtoull(node->GetName(), nullptr, 10);
     record.checksum = GetNodeString(node, "checksum");
     record.bytesChecksummed = GetCount(node, "bytes_checksummed");
-    record.places = ReadPlaces(node);
+    record.end = ReadEnd(node);
     record.logFilename = GetNodeString(node, "log_filename");
     record.hasGrown = OptionBool(node, "has_grown", false);
-    if (record.bytesChecksummed < beginningSize) record.places.back().end = record.bytesChecksummed;
+    record.hasLines = areLinesKnown && OptionBool(node, "has_lines", false);
+    record.readAt = static_cast<int64_t>(GetCount(node, "read_at"));
+    if (record.bytesChecksummed < beginningSize) record.end.place = record.bytesChecksummed;
     if (record.bytesChecksummed == 0) continue;
     lastNumber = std::max(lastNumber, record.number);
     AddRecord(ignored.IsValid() ? "" : sstring(OptionText(node, "start_checksum")), std::move(record));
@@ -108,8 +142,8 @@ void SeenData::Load(Profile& profile) {
 void SeenData::StartFile(const sstring& newPathname) {
   pathname = newPathname;
   beginning.clear();
-  places = {};
-  hasGrown = false;
+  end = KnownEnd();
+  hasGrown = hasLines = false;
   current = nullptr;
 }
 
@@ -134,9 +168,10 @@ std::vector<const SeenDataRecord*> SeenData::FindRecords(std::string_view text) 
   return found;
 }
 
-bool SeenData::HasFinishedFileOf(int64_t modified) const {
+bool SeenData::WasFinished(const sstring& stateOfPackedFile, int64_t modified) const {
   const std::string time = "_" + std::to_string(modified);  // as DescribeFileState writes it
-  return std::ranges::any_of(finishedBefore, [&](const auto& file) { return file.first.ends_with(time); });
+  return std::ranges::any_of(
+      finishedBefore, [&](const auto& file) { return file.first != stateOfPackedFile && file.first.ends_with(time); });
 }
 
 const SeenDataRecord* SeenData::FindNewestRecordOf(std::string_view name) const {
@@ -160,11 +195,12 @@ void SeenData::ForgetName(const SeenDataRecord& record) {
   if (FindNewestRecordOf(record.logFilename) == &record) newestOfNames.erase(record.logFilename);
 }
 
-bool SeenData::SkipFinished(const sstring& fileState, const sstring& name) {
+bool SeenData::SkipFinished(const sstring& fileState, const sstring& name, bool mayLackLines) {
   const auto file = finishedBefore.find(fileState);
   if (file == finishedBefore.end()) return false;
-  finished.insert(*file);
   const auto known = file->second == 0 ? byNumber.end() : byNumber.find(file->second);
+  if (known != byNumber.end() && !known->second->second.hasLines && !mayLackLines) return false;
+  finished.insert(*file);
   if (known == byNumber.end() || known->second->second.logFilename == name) return true;
   SeenDataRecord& record = known->second->second;
   ForgetName(record);
@@ -178,25 +214,16 @@ void SeenData::FinishCurrentFile(const sstring& fileState) {
   finished[fileState] = hasOwnRecord ? current->number : 0;
 }
 
-void SeenData::GoOnWith(const SeenDataRecord& record, uint64_t position) {
+void SeenData::GoOnWith(const SeenDataRecord& record) {
   current = &record;
   hasGrown = record.hasGrown;
-  if (position >= record.GetEnd()) places = KnownPlaces(record.places);
-}
-
-void SeenData::GoOnWithPartOf(const SeenDataRecord& record, std::vector<KnownPlace> left) {
-  places = KnownPlaces(std::move(left));
-  // A copy with all of the text, which begins otherwise, may still turn up.
-  const std::string_view start = std::string_view(beginning).substr(0, record.bytesChecksummed);
-  if (start.size() < record.bytesChecksummed || ComputeChecksum(start) != record.checksum) return;
-  current = &record;
-  RemoveCurrentRecord();
+  hasLines = record.hasLines;
 }
 
 // Whether only the beginning is known of a file that had more: earlier versions kept one record for all logs that begin
 // alike. So it stays beside the new one, else the other logs would count twice.
 static bool MayStandForOthers(const SeenDataRecord& record) {
-  return record.places.back().checksum.empty() && record.GetEnd() > record.bytesChecksummed;
+  return record.end.digest.empty() && record.GetEnd() > record.bytesChecksummed;
 }
 
 void SeenData::RemoveCurrentRecord() {
@@ -214,17 +241,18 @@ void SeenData::RemoveCurrentRecord() {
 
 void SeenData::UpdateSeenDataRecord() {
   // The file may be an old copy.
-  const uint64_t end = places.GetEnd();
-  if (end == 0 || beginning.empty() || (current && end < current->GetEnd())) return;
+  if (end.place == 0 || beginning.empty() || (current && end.place < current->GetEnd())) return;
   SeenDataRecord record;
   const bool isReplaced = current && (ignored.IsValid() || !MayStandForOthers(*current));
-  const bool isSame = isReplaced && current->logFilename == pathname && current->GetEnd() == end;
+  const bool isSame = isReplaced && current->logFilename == pathname && current->GetEnd() == end.place;
   record.number = isSame ? current->number : ++lastNumber;
-  record.bytesChecksummed = std::min<uint64_t>(end, beginning.size());
+  record.bytesChecksummed = std::min<uint64_t>(end.place, beginning.size());
   record.checksum = ComputeChecksum(std::string_view(beginning).substr(0, record.bytesChecksummed));
-  record.places = ignored.IsValid() ? std::vector<KnownPlace>{{end, 0, ""}} : places.Get();
+  record.end = ignored.IsValid() ? KnownEnd(end.place) : end;
   record.logFilename = pathname;
   record.hasGrown = hasGrown;
+  record.hasLines = hasLines;
+  record.readAt = isSame ? current->readAt : time(nullptr);
   if (isReplaced) RemoveCurrentRecord();
   const std::string_view known = std::string_view(beginning).substr(0, record.bytesChecksummed);
   current = AddRecord(GetKey(known), std::move(record));
@@ -232,13 +260,18 @@ void SeenData::UpdateSeenDataRecord() {
 
 void SeenData::Save(Profile& profile) {
   UpdateSeenDataRecord();
+  isWorthSaving = false;
+  StoreLines(profile);
+  if (mode == ReadMode::New)
+    lines.ForgetOldLines(profile.GetMainDirectory(),
+                         PermissionsOption(profile.GetContext(), databaseFilePermissions, 0644));
+  SetNodeInt(profile.GetDatabaseInfo().GetNode(), "read_lines", static_cast<int64_t>(lines.GetSize()));
+
   ConfigNode* group = GetInfoGroup(profile, "seen_data");
   group->DeleteAllSubnodes();
-  constexpr size_t mostWithAllPlaces = 200;  // the older ones are known by their last one
-  size_t left = byNumber.size();
   for (const auto& [number, known] : byNumber) {
     ConfigNode* node = AddSubnode(group, std::to_string(number).c_str());
-    WriteRecord(node, known->second, left-- <= mostWithAllPlaces);
+    WriteRecord(node, known->second);
     if (!known->first.empty()) SetNodeString(node, "start_checksum", known->first);
   }
 
@@ -253,6 +286,15 @@ void SeenData::Save(Profile& profile) {
   ConfigNode* names = GetInfoGroup(profile, "processed_filenames");
   if (mode == ReadMode::All) names->DeleteAllSubnodes();
   for (const sstring& name : pathnames) SetNodeBool(names, GetProcessedFileKey(name), true);
+}
+
+void SeenData::StoreLines(Profile& profile) {
+  lines.Store(profile.GetMainDirectory(), PermissionsOption(profile.GetContext(), databaseFilePermissions, 0644));
+}
+
+void StoreReadLines(Profile& profile, bool all) {
+  SeenData& seen = profile.GetContext().State<LogSourceState>().seenData;
+  if (all || seen.lines.AreManyWaiting()) seen.StoreLines(profile);
 }
 
 void SaveSeenDataRecords(Profile& profile) {

@@ -9,20 +9,37 @@
 
 #include "base/regexp.h"
 #include "base/sstring.h"
-#include "logs/sources/known_places.h"
 #include "logs/sources/log_source.h"
+#include "logs/sources/read_lines.h"
+
+// Up to where a log was read, and how that place is known again.
+struct KnownEnd {
+  // The place behind this text. What tells it from others is the end of the text, from a line with a time on: programs
+  // write the same long messages again and again.
+  KnownEnd(uint64_t place, std::string_view text);
+  KnownEnd(uint64_t place, uint64_t length, std::string digest)
+      : place(place), length(length), digest(std::move(digest)) {}
+  explicit KnownEnd(uint64_t place = 0) : KnownEnd(place, 0, "") {}
+  bool IsBehind(std::string_view text) const;
+
+  uint64_t place;      // in bytes from the start of the text
+  uint64_t length;     // of the text that tells it
+  std::string digest;  // of that text; empty: the beginning of the log has to do
+};
 
 // What the database has already of a log file. The file is known by its text, so it may get another name, be
 // compressed, or grow.
 struct SeenDataRecord {
-  uint64_t number = 0;             // from 1 on; rises from record to record
-  sstring checksum;                // of the beginning
-  uint64_t bytesChecksummed = 0;   // the length of the beginning; less than usual when the file ended there
-  std::vector<KnownPlace> places;  // up to which it was read; at least one
-  sstring logFilename;             // by which a shorter file is known as an old copy
-  bool hasGrown = false;           // since it was read first: so its last line may go on
+  uint64_t number = 0;            // from 1 on; rises from record to record
+  sstring checksum;               // of the beginning
+  uint64_t bytesChecksummed = 0;  // the length of the beginning; less than usual when the file ended there
+  KnownEnd end;
+  sstring logFilename;    // by which a shorter file is known as an old copy
+  bool hasGrown = false;  // since it was read first: so its last line may go on
+  bool hasLines = false;  // they are among SeenData::lines
+  int64_t readAt = 0;     // the last of them; 0: nobody knows
 
-  uint64_t GetEnd() const { return places.back().end; }
+  uint64_t GetEnd() const { return end.place; }
 };
 
 // Keeps the records during a run. A run that reads all data begins without any; one that reads new data adds to those
@@ -38,18 +55,22 @@ class SeenData {
   std::vector<const SeenDataRecord*> FindRecords(std::string_view beginning) const;
   // The newest one of a file of this name, or null.
   const SeenDataRecord* FindNewestRecordOf(std::string_view pathname) const;
-  // The current file is that of this record, up to here.
-  void GoOnWith(const SeenDataRecord& record, uint64_t position);
-  // The current file was that of this record, and has lost some of its text. These places are left.
-  void GoOnWithPartOf(const SeenDataRecord& record, std::vector<KnownPlace> left);
+  // The current file is that of this record.
+  void GoOnWith(const SeenDataRecord& record);
   // Brings the records up to date with the current file.
   void UpdateSeenDataRecord();
   void Save(Profile& profile);
+  // Puts the lines into the database, which does not count them before it is saved.
+  void StoreLines(Profile& profile);
 
   // The file that is being read, as far as the run has come.
   std::string beginning;  // at most beginningSize bytes
-  KnownPlaces places;     // the text before the last one need not be read again
+  KnownEnd end;
   bool hasGrown = false;  // see SeenDataRecord
+  bool hasLines = false;  // the same
+
+  ReadLines lines;
+  bool isWorthSaving = false;  // also when no line was new
 
   std::set<sstring> pathnames;  // of all files that the run has opened
 
@@ -57,13 +78,13 @@ class SeenData {
 
   // Files that were read to their end, by their LogSource::GetFileState: while they do not change, they need not even
   // be opened. Those that are not added again are forgotten.
-  // Its record follows it to the name that it has now.
-  bool SkipFinished(const sstring& fileState, const sstring& pathname);
+  // Its record follows it to the name that it has now. One whose lines are not known yet may have to be read once more.
+  bool SkipFinished(const sstring& fileState, const sstring& pathname, bool mayLackLines);
   // The current file, or one that nobody can read.
   void FinishCurrentFile(const sstring& fileState);
   void FinishUnreadable(const sstring& fileState) { finished[fileState] = 0; }
-  // Whether one of them was last changed at this time. Packing a file keeps the time.
-  bool HasFinishedFileOf(int64_t modified) const;
+  // Whether a file was packed that was one of them: this keeps the time of its last change, in nanoseconds.
+  bool WasFinished(const sstring& stateOfPackedFile, int64_t modified) const;
 
  private:
   // By the checksum of the first bytes of their files, so that a new file is compared only with those that begin like
@@ -97,6 +118,10 @@ void SaveSeenDataRecords(Profile& profile);
 
 // The groups of the database's info in which this stands.
 inline constexpr const char* seenDataGroups[] = {"seen_data", "finished_files", "last_rows", "processed_filenames"};
+
+// Puts the lines that were read into the database, which counts them with the records. Between two blocks it does so
+// only where they are many.
+void StoreReadLines(Profile& profile, bool all);
 
 // Whether a file of this name was read, now or in an earlier run.
 bool IsFileAlreadyProcessed(Profile& profile, const sstring& pathname);

@@ -40,8 +40,11 @@ std::string GetFileRefURL(RunContext& ctx, std::string_view reference) {
   if (LeavesFolder(file) || !FileExists(source)) {
     throw Error("$lang_messages.ERROR_UNKNOWN_FILEREF_FILE", {reference});
   }
+  const bool isForMail = OptionBool(ctx.processState.volatileNode, "generate_mime_files", false);
+  const std::string address = isForMail ? "cid:" + ComputeMD5HexOfString(file) : file;
   const std::string directory(OptionText(ctx.processState.volatileNode, "report_directory"));
   if (directory.empty()) {
+    if (isForMail) return address;
     const std::string prefix = GetOption(ctx, "server.static_url_prefix", "");
     if (prefix.empty() && processSwitches.cgiMode) return std::string(cgiFileMark) + file;
     // Browsers keep a file as long as its address stays the same.
@@ -52,6 +55,5 @@ std::string GetFileRefURL(RunContext& ctx, std::string_view reference) {
     CreateParentDirectoriesIn(directory, file);
     CopyFile(source, copy);
   }
-  const bool isForMail = OptionBool(ctx.processState.volatileNode, "generate_mime_files", false);
-  return isForMail ? "cid:" + ComputeMD5HexOfString(file) : file;
+  return address;
 }

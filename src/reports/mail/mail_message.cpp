@@ -6,6 +6,7 @@
 
 #include "base/base64.h"
 #include "base/digests.h"
+#include "base/directories.h"
 #include "base/hexadecimal.h"
 #include "base/sstring.h"
 #include "base/terminal_text.h"
@@ -126,6 +127,14 @@ std::string MakeHeader(std::string_view name, std::string value) {
   return std::string(name) + ": " + value + "\n";
 }
 
+// What a reader of the mail calls it when he saves it. Others than plain letters would have to be encoded.
+std::string MakePictureName(std::string_view path) {
+  std::string name(GetLastPathComponent(path));
+  std::ranges::replace_if(
+      name, [](char c) { return !IsPrintable(c) || c == '"' || c == '\\'; }, '_');
+  return name;
+}
+
 // In lines, as mails want it.
 std::string EncodePicture(std::string_view bytes) {
   std::string encoded;
@@ -166,10 +175,11 @@ std::string ComposeMail(const MailContent& content) {
           MakePart(relatedParts, StartParts("alternative", alternativeParts) + MakeTextPart("plain", text) +
                                      MakeTextPart("html", content.html) + EndParts(alternativeParts));
   for (const MailPicture& picture : content.pictures) {
-    mail += MakePart(relatedParts, "Content-Type: " + picture.type + "\nContent-Id: <" +
+    const std::string name = "name=\"" + MakePictureName(picture.name) + "\"";
+    mail += MakePart(relatedParts, "Content-Type: " + picture.type + "; " + name + "\nContent-Id: <" +
                                        ComputeMD5HexOfString(picture.name) +
-                                       ">\nContent-Transfer-Encoding: base64\nContent-Disposition: inline\n\n" +
-                                       EncodePicture(picture.bytes));
+                                       ">\nContent-Transfer-Encoding: base64\nContent-Disposition: inline; file" +
+                                       name + "\n\n" + EncodePicture(picture.bytes));
   }
   return mail + EndParts(relatedParts);
 }

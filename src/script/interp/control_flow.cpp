@@ -59,11 +59,12 @@ Value Concatenate(Call& call) {
   if (i + 1 >= call.Count()) return first;
   JoinedText joined(call.ctx);
   joined.Append(first.Text(call.ctx), first.GetTextKind());
+  const size_t partsOfFirst = joined.CountParts();  // none for the root, whose path is empty
   for (++i; i < call.Count(); ++i) {
     AppendValue(call.ctx, *call.node.arguments[i], joined);
     if (call.node.isSequence) joined.EndStatement();
   }
-  return joined.CountParts() > 1 ? joined.Finish() : first;
+  return joined.CountParts() > partsOfFirst ? joined.Finish() : first;
 }
 
 static Value DoAll(Call& call) {

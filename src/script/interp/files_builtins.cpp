@@ -62,10 +62,10 @@ static Value GetFileInfo(Call& call) {
   if (!exists) return {};
 
   if (path.size() > 1 && path.ends_with('/')) path.pop_back();
-  size_t slash = path.rfind('/');  // npos + 1 is 0: without a "/" all of it is the name
+  const size_t slash = path.rfind('/');
   SetSubnode(result, "type", S_ISDIR(status.st_mode) ? "directory" : "file");
   SetSubnode(result, "parent", slash == path.npos ? "" : path.substr(0, std::max<size_t>(slash, 1)));
-  SetSubnode(result, "filename", path.substr(slash + 1));
+  SetSubnode(result, "filename", GetLastPathComponent(path));
   SetSubnode(result, "modification_time", static_cast<int32_t>(status.st_mtime));
   SetSubnode(result, "size", static_cast<uint64_t>(status.st_size));
   return {};

@@ -67,7 +67,12 @@ OdbcSQLConnection::OdbcSQLConnection(const SQLServer& server, Mode mode)
                   .username = server.username,
                   .password = server.password,
                   .timeout = server.timeout}) {
-  if (server.type == SQLServerType::MSSQL) SelectDatabase(mode);  // in Oracle each user has one
+  if (server.type != SQLServerType::MSSQL) return;  // in Oracle each user has a database, and quotes are for names
+  SelectDatabase(mode);
+  try {
+    Run("SET QUOTED_IDENTIFIER ON");
+  } catch (const SQLStatementError&) {  // a server that knows no other meaning of quotes
+  }
 }
 
 void OdbcSQLConnection::SelectDatabase(Mode mode) {

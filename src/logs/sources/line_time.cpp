@@ -1,0 +1,204 @@
+#include "logs/sources/line_time.h"
+
+#include <algorithm>
+#include <charconv>
+
+#include "base/dates.h"
+#include "base/sstring.h"
+#include "engine/items/text_hash.h"
+
+namespace {
+
+constexpr std::string_view dividers = "-/.";
+
+bool IsLetter(char c) {
+  return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z');
+}
+
+bool AreDigits(std::string_view text, size_t at, size_t count) {
+  return at + count <= text.size() && std::all_of(text.begin() + at, text.begin() + at + count, IsDigit);
+}
+
+// "9:00:00" or "10:00:00" around its first colon; else empty.
+std::string_view ReadClock(std::string_view line, size_t colon) {
+  const bool isClock = colon > 0 && IsDigit(line[colon - 1]) && AreDigits(line, colon + 1, 2) &&
+                       AreDigits(line, colon + 4, 2) && line[colon + 3] == ':' && !AreDigits(line, colon + 6, 1);
+  if (!isClock) return {};
+  const size_t start = colon - 1 - (colon > 1 && IsDigit(line[colon - 2]));
+  return start > 0 && IsDigit(line[start - 1]) ? std::string_view() : line.substr(start, colon + 6 - start);
+}
+
+// The last words of a text, without what stands between them.
+class LastWords {
+ public:
+  explicit LastWords(std::string_view text) : text(text), end(text.size()) {
+    constexpr size_t mostBetween = 3;  // "2026-12-01","10:00:00"
+    for (size_t i = 0; i < mostBetween && end > 0 && !IsDigit(text[end - 1]) && !IsLetter(text[end - 1]); i++) end--;
+    if (end > 1 && text[end - 1] == 'T' && IsDigit(text[end - 2])) end--;
+    start = end;
+  }
+
+  // The one before; empty where something else stands there. `divider` is what was between it and the last one.
+  std::string_view Next(char& divider) {
+    size_t wordEnd = start;
+    constexpr size_t mostBlanks = 2;
+    for (size_t i = 0; i < mostBlanks && wordEnd > 0 && Contains("-/. ,", text[wordEnd - 1]); i++) {
+      divider = text[--wordEnd];
+    }
+    size_t at = wordEnd;
+    const bool isNumber = at > 0 && IsDigit(text[at - 1]);
+    while (at > 0 && (isNumber ? IsDigit(text[at - 1]) : IsLetter(text[at - 1]))) at--;
+    if (at == wordEnd || (wordEnd == start && start != end)) return {};
+    start = at;
+    return text.substr(at, wordEnd - at);
+  }
+  std::string_view GetTextFrom(std::string_view word) const {
+    const auto at = static_cast<size_t>(word.data() - text.data());
+    return text.substr(at, end - at);
+  }
+
+ private:
+  std::string_view text;
+  size_t end, start;
+};
+
+bool IsMonth(std::string_view word) {
+  return !word.empty() && IsLetter(word[0]) && ParseMonth(word) > 0;
+}
+
+bool IsNumber(std::string_view word, size_t mostDigits) {
+  return !word.empty() && IsDigit(word[0]) && word.size() <= mostDigits;
+}
+
+// Behind "Thu Dec  1 10:00:00": " 2026", ".123456 2026", " CET 2026".
+bool HasYearBehind(std::string_view text) {
+  size_t at = 0;
+  while (at < text.size() && (IsDigit(text[at]) || text[at] == '.')) at++;
+  for (int words = 0; words < 2 && at < text.size() && text[at] == ' '; words++) {
+    at++;
+    if (AreDigits(text, at, 4) && !AreDigits(text, at + 4, 1)) return text.substr(at, 2) == "20";
+    while (at < text.size() && text[at] >= 'A' && text[at] <= 'Z') at++;
+  }
+  return false;
+}
+
+// The date at the end of a text. A month and a day are enough: "Dec  1", "12-01".
+LineTime ReadDayAtEnd(std::string_view text) {
+  constexpr size_t year = 4, longestDay = 8;
+  LastWords words(text);
+  char firstDivider = 0, divider = 0;
+  const std::string_view last = words.Next(divider);
+  if (last.size() == longestDay && IsDigit(last[0])) return {last, {}};  // "20261201"
+  if (last.size() == longestDay - 2 && IsDigit(last[0])) return {last, {}};
+  const std::string_view middle = words.Next(firstDivider);
+  const std::string_view first = words.Next(divider);
+  const bool hasName = IsMonth(last) || IsMonth(middle) || IsMonth(first);
+  const bool isDivided = Contains(dividers, firstDivider);
+  const bool areNumbers = IsNumber(last, year) && IsNumber(middle, 2);
+  if (IsMonth(first) && areNumbers) return {words.GetTextFrom(first), {}};  // "Dec 01 2026"
+  if (!IsNumber(last, year) && !IsMonth(last)) return {};
+  if (!IsNumber(middle, 2) && !IsMonth(middle)) return {};
+  if (!hasName && !isDivided) return {};
+  const bool isWhole = IsNumber(first, year) &&
+                       (hasName ? last.size() == year || first.size() == year || isDivided : divider == firstDivider);
+  if (isWhole) return {words.GetTextFrom(first), {}};
+  return last.size() <= 3 ? LineTime{words.GetTextFrom(middle), {}, false} : LineTime();
+}
+
+// A whole date anywhere: "2026-12-01", "01.12.2026", "01/Dec/2026".
+std::string_view FindDay(std::string_view line) {
+  constexpr size_t length = 10;
+  for (size_t at = 0; at + length <= line.size(); at++) {
+    if (!IsDigit(line[at]) || (at > 0 && IsDigit(line[at - 1]))) continue;
+    const auto isDivided = [&](size_t first, size_t second) {
+      return Contains(dividers, line[at + first]) && line[at + first] == line[at + second];
+    };
+    if (AreDigits(line, at, 4) && isDivided(4, 7) && AreDigits(line, at + 5, 2) && AreDigits(line, at + 8, 2))
+      return line.substr(at, length);
+    if (!AreDigits(line, at, 2)) continue;
+    if (isDivided(2, 5) && AreDigits(line, at + 3, 2) && AreDigits(line, at + 6, 4)) return line.substr(at, length);
+    if (at + length < line.size() && isDivided(2, 6) && AreDigits(line, at + 7, 4) && ParseMonth(line.substr(at + 3)))
+      return line.substr(at, length + 1);
+  }
+  return {};
+}
+
+// Seconds or milliseconds since 1970.
+std::string_view FindSeconds(std::string_view line) {
+  constexpr size_t seconds = 10, milliseconds = 13;
+  for (size_t at = line.find('1'); at != line.npos; at = line.find('1', at + 1)) {
+    if (at > 0 && (IsDigit(line[at - 1]) || IsLetter(line[at - 1]) || line[at - 1] == '.')) continue;
+    size_t end = at;
+    while (end < line.size() && IsDigit(line[end])) end++;
+    if (end - at == seconds || end - at == milliseconds) return line.substr(at, seconds);
+    at = end - 1;
+  }
+  return {};
+}
+
+uint64_t ReadNumber(std::string_view text) {
+  uint64_t number = 0;
+  std::from_chars(text.data(), text.data() + text.size(), number);
+  return number;
+}
+
+}  // namespace
+
+uint64_t LineTime::GetHour() const {
+  constexpr uint64_t hour = 3600;
+  return clock.empty() ? ReadNumber(day) / hour : HashText(day) * uint64_t{100} + ReadNumber(clock);
+}
+
+uint64_t LineTime::GetSecond() const {
+  return clock.empty() ? ReadNumber(day) : uint64_t{HashText(day)} << 32 | HashText(clock);
+}
+
+uint64_t LineTime::HashTextAround(std::string_view line) const {
+  size_t start = line.size(), end = 0;
+  for (std::string_view part : {day, clock}) {
+    if (part.empty() || part.data() < line.data() || part.data() >= line.data() + line.size()) continue;
+    const auto at = static_cast<size_t>(part.data() - line.data());
+    start = std::min(start, at);
+    end = std::max(end, at + part.size());
+  }
+  if (end < line.size() && (line[end] == '.' || line[end] == ',')) end++;
+  while (end < line.size() && IsDigit(line[end])) end++;
+  return uint64_t{HashText(line.substr(0, start))} << 32 | HashText(line.substr(end));
+}
+
+LineTime LineTimes::Find(std::string_view line) {
+  constexpr std::string_view dateHeader = "#Date: ";
+  constexpr size_t dateLength = 10;
+  if (line.starts_with(dateHeader)) dayOfLog = line.substr(dateHeader.size(), dateLength);
+  if (line.starts_with('#')) return {};
+  std::string_view firstClock;
+  for (size_t colon = line.find(':'); colon != line.npos; colon = line.find(':', colon + 1)) {
+    const std::string_view clock = ReadClock(line, colon);
+    if (clock.empty()) continue;
+    const std::string_view before = line.substr(0, static_cast<size_t>(clock.data() - line.data()));
+    if (!lastDay.empty() && before.ends_with(lastDay))
+      return {before.substr(before.size() - lastDay.size(), lastDayLength), clock, lastHasYear};
+    if (LineTime time = ReadDayAtEnd(before)) {
+      time.clock = clock;
+      time.hasYear = time.hasYear || HasYearBehind(line.substr(before.size() + clock.size()));
+      lastDay = before.substr(static_cast<size_t>(time.day.data() - line.data()));
+      lastDayLength = time.day.size();
+      lastHasYear = time.hasYear;
+      return time;
+    }
+    if (firstClock.empty()) firstClock = clock;
+    colon += 3;
+  }
+  if (firstClock.empty()) return {FindSeconds(line), {}};
+  const std::string_view day = FindDay(line);
+  return {day.empty() ? dayOfLog : day, firstClock};
+}
+
+std::optional<bool> HaveYears(std::string_view log) {
+  LineTimes times;
+  for (size_t end; !log.empty(); log.remove_prefix(std::min(end + 1, log.size()))) {
+    end = std::min(log.find('\n'), log.size());
+    if (const LineTime time = times.Find(log.substr(0, end))) return time.hasYear;
+  }
+  return {};
+}

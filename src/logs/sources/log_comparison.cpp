@@ -1,0 +1,62 @@
+#include "logs/sources/log_comparison.h"
+
+#include <algorithm>
+#include <ranges>
+
+#include "logs/sources/log_data_reader.h"
+
+constexpr size_t fewestSeconds = 3, fewHours = 2;
+constexpr uint64_t linesOfHourForText = 10;
+
+size_t FirstLines::Add(std::string_view text) {
+  constexpr size_t longestBeginning = 8 << 20;
+  const size_t rest = ForEachLine(text, [&](std::string_view line, size_t) {
+    const std::optional<uint64_t> digest = lines.size() < mostLines ? digests.Read(line) : std::nullopt;
+    if (digest) lines.push_back(*digest);
+  });
+  length += text.size() - rest;
+  return lines.size() >= mostLines || length >= longestBeginning ? LogDataReader::isEnough : rest;
+}
+
+bool FirstLines::BeginWith(const DigestCounts& read) const {
+  return std::ranges::any_of(lines | std::views::take(fewest), [&](uint64_t line) { return read.Has(line); });
+}
+
+bool FirstLines::AreAmong(const DigestCounts& read) const {
+  std::vector<uint64_t> known;
+  std::ranges::copy_if(lines, std::back_inserter(known), [&](uint64_t line) { return read.Has(line); });
+  const bool areSame = std::ranges::adjacent_find(known, std::not_equal_to()) == known.end();
+  return !areSame && (known.size() * 2 > lines.size() || BeginWith(read));
+}
+
+size_t LogComparison::Add(std::string_view text) {
+  const size_t rest = ForEachLine(text, [&](std::string_view line, size_t end) { AddLine(line, length + end); });
+  length += text.size() - rest;
+  lastLine = text.substr(text.size() - rest);
+  return rest;
+}
+
+void LogComparison::AddLine(std::string_view line, uint64_t end) {
+  const std::optional<uint64_t> digest = digests.Read(line);
+  if (!digest) return;
+  if (numKnown > 0) numBehind++;
+  if (!known.Has(*digest)) return;
+  numBetween += numKnown > 0 ? numBehind : 1;
+  numBehind = 0;
+  numKnown++;
+  endOfKnown = end;
+  const LineTime& time = digests.GetTime();
+  if (seconds.size() < fewestSeconds) seconds.insert(time.GetSecond());
+  if (hours.size() <= fewHours) hours.insert(time.GetHour());
+  constexpr size_t enoughTexts = 1000;
+  if (texts.size() < enoughTexts + numKnown / linesOfHourForText) texts.insert(time.HashTextAround(line));
+}
+
+bool LogComparison::IsMadeOfKnownLines() {
+  if (!lastLine.empty()) AddLine(lastLine, length + lastLine.size());
+  lastLine.clear();
+  constexpr uint64_t fewestTexts = 3, linesForText = 100;
+  const uint64_t linesForOneText = hours.size() <= fewHours ? linesOfHourForText : linesForText;
+  return numKnown * 10 >= numBetween * 9 && seconds.size() >= fewestSeconds &&
+         texts.size() >= fewestTexts + numKnown / linesForOneText;
+}

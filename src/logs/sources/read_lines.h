@@ -1,0 +1,132 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/descriptor.h"
+#include "engine/items/text_hash.h"
+#include "logs/sources/line_time.h"
+
+// Gives each line of a log a number of eight bytes. Nobody can write a line that has the one of another.
+class LineDigests {
+ public:
+  explicit LineDigests(const HashSeeds& secret) : secret(secret) {}
+
+  // Of the next line, without its end. None where it has no time: then it goes with the line before it.
+  std::optional<uint64_t> Read(std::string_view line);
+  // Of the last line that has one.
+  const LineTime& GetTime() const { return time; }
+
+ private:
+  HashSeeds secret;
+  LineTimes times;
+  LineTime time;
+};
+
+// The same lines may come again each year in logs that do not name it. Those of a log that begins so, and was written
+// last at this time, were read since then; all in seconds since 1970, and 0 where nobody knows.
+int64_t FindEarliestKnown(std::string_view beginning, int64_t written);
+
+// Calls `handle(line, end)` for each line of a text that has an end, with the place behind that. Returns the length of
+// the rest, which comes again in front of the next text. What has no line ends for long is no line.
+template <class Handle>
+size_t ForEachLine(std::string_view text, Handle&& handle) {
+  constexpr size_t longestLine = 1 << 20;
+  size_t start = 0;
+  for (size_t end; (end = text.find('\n', start)) != text.npos; start = end + 1)
+    handle(text.substr(start, end - start), end + 1);
+  return text.size() - start > longestLine ? 0 : text.size() - start;
+}
+
+// How often each of many lines was read, by their digests.
+class DigestCounts {
+ public:
+  explicit DigestCounts(uint64_t mostDigests);
+  void Add(std::span<const uint64_t> digests);
+  bool Has(uint64_t digest) const { return (Find(digest) & countMask) > 0; }
+  // False where it was not read, or was taken as often as that.
+  bool Take(uint64_t digest);
+
+ private:
+  static constexpr uint64_t countMask = 0xFFFF;
+
+  // Its slot, or the free one that it may have.
+  const uint64_t& Find(uint64_t digest) const;
+
+  std::vector<uint64_t> slots;  // a digest, with the count in place of its last bits, which tell the slot
+};
+
+// The lines of its logs that a database has read: the file main/read_lines. Only their digests are there, so that a log
+// that was changed can be compared with them.
+//
+//   the secret of the digests  2 x 8 bytes
+//   parts, each with
+//     digest of the log's name 8
+//     when it was read         8   seconds since 1970
+//     number of lines          8
+//     their digests            8 each
+class ReadLines {
+ public:
+  static constexpr const char* fileName = "read_lines";
+  static constexpr uint64_t mostLinesOfLog = 32 << 20;  // that a look-up reads
+
+  ReadLines() : secret(NewHashSeeds()) {}
+
+  // Goes on with the file in this directory, of which so many bytes count. False where it lacks some of them: then no
+  // line is known.
+  bool Open(const std::string& directory, uint64_t itsSize);
+  LineDigests GetDigests() const { return LineDigests(secret); }
+
+  // The lines that are added next are of this log.
+  void StartLog(std::string_view name) { log = GetDigestOfName(name); }
+  void Add(uint64_t digest);
+  bool AreManyWaiting() const { return numWaiting >= mostWaiting; }
+  // Writes them into the file in this directory, which is made where there is none. They count with its new size.
+  void Store(const std::string& directory, unsigned permissions);
+  // Where lines that were read more than 400 days ago are a third of all, they go. Only a run that has looked for lines
+  // does this.
+  void ForgetOldLines(const std::string& directory, unsigned permissions);
+  uint64_t GetSize() const { return size; }
+
+  struct Known {
+    DigestCounts lines;
+    bool areAll;  // else there are older ones, which nobody looks at
+  };
+  // The newest lines of a log that were read since then; only these, unless it is null.
+  Known Find(std::string_view name, int64_t since, const std::vector<uint64_t>* wanted) const;
+  bool Has(std::string_view name) const;
+
+ private:
+  static constexpr size_t mostWaiting = 1 << 20;
+  static constexpr uint64_t startSize = sizeof(HashSeeds);
+
+  struct PartHeader {
+    uint64_t log;
+    int64_t readAt;
+    uint64_t numLines;
+  };
+  struct StoredPart : PartHeader {
+    uint64_t place;  // of its digests in the file
+  };
+  struct WaitingPart : PartHeader {
+    std::vector<uint64_t> digests;
+  };
+
+  uint64_t GetDigestOfName(std::string_view name) const;
+  const std::vector<StoredPart>& GetStoredParts() const;
+  void ReadPart(const StoredPart& part, const std::function<void(std::span<const uint64_t>)>& use) const;
+
+  HashSeeds secret;
+  Descriptor file;
+  uint64_t size = 0;                         // of the file, as far as it counts
+  mutable std::vector<StoredPart> stored;    // from the oldest to the newest
+  mutable uint64_t endOfStored = startSize;  // in the file: those behind it are not known yet
+  std::vector<WaitingPart> waiting;
+  size_t numWaiting = 0;
+  uint64_t log = 0;  // that is being read
+};
