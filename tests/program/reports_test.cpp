@@ -772,6 +772,11 @@ TEST_P(ReportsOfAnyDatabaseTest, ActionsPrintWhatTheDatabaseHolds) {
   for (const char* days : {"", "last14"}) {
     EXPECT_EQ(Run({"-p", "web", "-a", "remove_database_data", "-volatile.dates", days}).status, 255) << days;
   }
+  // Without a filter all would go.
+  for (const char* slip : {"-d", "-volatile.date", "-fn"}) {
+    const RunResult removal = Run({"-p", "web", "-a", "remove_database_data", slip, "today"});
+    EXPECT_THAT(removal.errors, HasSubstr("nothing was removed")) << slip;
+  }
   output({"remove_database_data", "-volatile.dates", "today"});
   output({"remove_database_data", "-volatile.dates", "2024-03-01", "-f", "page within '/b'"});
   EXPECT_THAT(output({"print_values", "-volatile.dates", "2024-03"}), HasSubstr("hits: 2\n"));
