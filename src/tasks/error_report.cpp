@@ -11,6 +11,7 @@
 #include "config/ipc_files.h"
 #include "config/messages.h"
 #include "config/node_access.h"
+#include "config/node_files.h"
 #include "config/process_state.h"
 #include "config/task_files.h"
 #include "tasks/task_log.h"
@@ -36,6 +37,14 @@ static bool Ships(RunContext& ctx, std::string_view place) {
   });
 }
 
+// "actions.greet.expression:12" for line 3 of that text, which begins further down in its file.
+static std::string ToLineOfFile(RunContext& ctx, const std::string& place) {
+  const size_t colon = place.rfind(':');
+  ConfigNode* node = ctx.processState.root->GetSubnodeByPath(place.substr(0, colon));
+  if (!node) return place;
+  return place.substr(0, colon + 1) + std::to_string(atoi(place.c_str() + colon + 1) + FindFirstLine(node) - 1);
+}
+
 std::string FindOwnScript(RunContext& ctx, const Error& error, std::string_view message) {
   std::string found;
   Attempt([&] {  // the list of files may be damaged
@@ -45,7 +54,7 @@ std::string FindOwnScript(RunContext& ctx, const Error& error, std::string_view 
       if (start != line.npos && !Ships(ctx, line.substr(start + 4))) found = line.substr(start + 4);
     }
   });
-  return found.empty() || Contains(message, found) ? "" : " (" + found + ")";
+  return found.empty() || Contains(message, found) ? "" : " (" + ToLineOfFile(ctx, found) + ")";
 }
 
 void ReportError(RunContext& ctx, const Error& error) {
