@@ -63,7 +63,8 @@ bool IsSetUp(RunContext& ctx) {
 
 std::string GetSetupCode() {
   const std::string path = GetCodePath();
-  if (auto code = ReadFileIfExists(path); code && code->size() > codeLength) return std::string(TrimTrailingWhitespace(*code));
+  if (auto code = ReadFileIfExists(path); code && code->size() > codeLength)
+    return std::string(TrimTrailingWhitespace(*code));
   FileReplacement file(path, 0600);
   const std::string code = MakeCode();
   file.Write(code + "\n");
