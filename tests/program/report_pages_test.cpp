@@ -277,6 +277,25 @@ TEST_F(ReportPagesTest, SettingsSavedWhileTheProfileIsMadeAnewStay) {
   EXPECT_THAT(ReadFile("profiles/web.cfg"), HasSubstr("label = \"Our site\""));
 }
 
+TEST_F(ReportPagesTest, AProfileIsDeletedWholeOrNotAtAll) {
+  Page("/?dp=settings&p=web");
+  WriteFile("schedule.cfg", "schedule = { job = {\n");
+  EXPECT_THAT(browser->Post("/?dp=settings&p=web", "delete=true").body, HasSubstr("schedule.cfg"));
+  EXPECT_TRUE(Exists("profiles/web.cfg") && Exists("Databases/web/main/info.cfg"));
+  std::filesystem::remove(logAnalysisInfo + "schedule.cfg");
+
+  // An update has begun, and waits until the profile is gone.
+  const int writer = open((logAnalysisInfo + "Locks/web/db_write_lock").c_str(), O_RDWR | O_CLOEXEC);
+  ASSERT_EQ(flock(writer, LOCK_EX), 0);
+  RunResult update;
+  std::thread run([&] { update = Run({"-p", "web", "-a", "update_database"}); });
+  EXPECT_TRUE(WaitFor([&] { return ReadFile("TaskLog").find("BEGIN_TASK\tupdate_database") != std::string::npos; }));
+  std::filesystem::remove(logAnalysisInfo + "profiles/web.cfg");
+  close(writer);
+  run.join();
+  EXPECT_THAT(update.errors, HasSubstr("No profile is named 'web'"));
+}
+
 TEST_F(ReportPagesTest, LogsWithoutDatesHaveReports) {
   WriteFile("stock.csv", "item;place;amount\nrake;A;3\nspade;B;4\n");
   Output({"-a", "new_profile", "-name", "stock", "-log", logAnalysisInfo + "stock.csv", "-format", "csv"});
