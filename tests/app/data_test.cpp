@@ -35,8 +35,9 @@ TEST(Data, HelpNamesEveryAction) {
   ConfigNode* texts = test.ctx.processState.root->GetSubnodeByPath("lang_admin.actions", IfMissing::Raise);
   EXPECT_FALSE(GetBuiltinActions().empty());
   for (const BuiltinAction& action : GetBuiltinActions()) {
-    const bool isRefused = action.name == "merge_database";  // it only says what to use in its place
-    EXPECT_TRUE(isRefused || texts->FindSubnode(action.name)) << action.name;
+    if (action.name == "merge_database") continue;     // it only says what to use in its place
+    if (action.name == "send_waiting_mail") continue;  // only the program itself runs it
+    EXPECT_TRUE(texts->FindSubnode(action.name)) << action.name;
   }
 }
 

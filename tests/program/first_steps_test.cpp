@@ -20,7 +20,7 @@ TEST_F(FirstStepsTest, ALogFileBecomesAProfile) {
   // The step that the help names next is the one that the answer names.
   std::istringstream help(Output({"--help"}));
   std::string step;
-  while (getline(help, step) && step.find("korvane -p site -a ") == step.npos) {
+  while (getline(help, step) && step.find("korvane -p shop -a ") == step.npos) {
   }
   EXPECT_THAT(answer, HasSubstr(step.substr(step.find(" -a ")) + "\n"));
 

@@ -54,6 +54,14 @@ TEST_F(WebServerTest, OnlyWhoKnowsTheCodeBecomesAdministrator) {
   EXPECT_THAT(ReadFile("users.cfg"), Not(HasSubstr("secret")));
 }
 
+TEST_F(WebServerTest, EndsWhenAFileAsksForIt) {
+  for (const char* file : {"IPC/Terminate", "IPC/DieServer"}) {
+    RunningServer server(logAnalysisInfo);
+    WriteFile(file, "");
+    EXPECT_EQ(server.End(0), 0) << file;
+  }
+}
+
 // Both answers to a form whose button was clicked twice.
 std::pair<HttpResponse, HttpResponse> PostTwice(const Browser& browser, const std::string& target,
                                                 const std::string& fields) {
