@@ -46,15 +46,17 @@ static std::string ToLineOfFile(RunContext& ctx, const std::string& place) {
 }
 
 std::string FindOwnScript(RunContext& ctx, const Error& error, std::string_view message) {
-  std::string found;
-  Attempt([&] {  // the list of files may be damaged
+  std::string found, shown;
+  Attempt([&] {  // any of these files may be damaged
     std::istringstream position(error.scriptPosition);
     for (std::string line; found.empty() && std::getline(position, line);) {
       const size_t start = line.rfind(" at ");
       if (start != line.npos && !Ships(ctx, line.substr(start + 4))) found = line.substr(start + 4);
     }
+    shown = found;
+    if (!found.empty()) shown = ToLineOfFile(ctx, found);
   });
-  return found.empty() || Contains(message, found) ? "" : " (" + ToLineOfFile(ctx, found) + ")";
+  return shown.empty() || Contains(message, found) ? "" : " (" + shown + ")";
 }
 
 void ReportError(RunContext& ctx, const Error& error) {

@@ -215,7 +215,7 @@ void WebServer::GiveBackMemory() {
 }
 
 void WebServer::CheckTime() {
-  tzset();  // the access log follows when somebody changes the time zone of the machine
+  tzset();  // somebody may have changed the time zone of the machine, in which page tags are noted
   const Clock::time_point now = Clock::now();
   std::vector<uint64_t> over;
   for (const auto& [id, client] : clients) {
