@@ -229,6 +229,8 @@ TEST_F(ReportPagesTest, AFaultInOneReportStaysThere) {
   std::string profile = ReadFile("profiles/web.cfg");
   const std::string header = "            header = {\n              hostname = \"\"\n";
   profile.insert(profile.find(header) + header.size(), "downloads = \"\"\n");
+  const std::string lists = "        report_elements = {\n";  // of the overview
+  profile.insert(profile.find(lists) + lists.size(), "section = { " + table + "{ section = \"\" } }\n");
   profile.insert(profile.rfind('}'), R"(
     log = { fields = { section = "" } }
     database = { fields = {
