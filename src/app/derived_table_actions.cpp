@@ -92,15 +92,15 @@ void RebuildIndicesAction(RunContext& ctx) {
   const DatabaseFieldSet& fields = database.GetFields();
   const std::string_view wanted = GetCommandLineOption(ctx, "field_name");
   if (!wanted.empty()) FindNamedField(database, wanted);
-  StartProgressStep(ctx, indexingStep, 1);
-  const std::unique_ptr<LocalFileTable> table = database.OpenMainTable();
-  for (const MainTableColumn& column : GetIndexedColumns(fields)) {
-    if (!wanted.empty() && wanted != fields.GetField(column.field).GetName()) continue;
-    if (database.IsOnServer()) {
-      IndexServerColumn(database.ConnectToServer(), column);
-    } else {
-      MakeFieldIndex(database, *table, column);
-    }
+  std::vector<MainTableColumn> columns = GetIndexedColumns(fields);
+  std::erase_if(columns, [&](const MainTableColumn& column) {
+    return !wanted.empty() && wanted != fields.GetField(column.field).GetName();
+  });
+  StartProgressStep(ctx, indexingStep, static_cast<double>(columns.size()));
+  if (database.IsOnServer()) {
+    for (const MainTableColumn& column : columns) IndexServerColumn(database.ConnectToServer(), column);
+  } else {
+    MakeFieldIndices(database, columns);
   }
   FinishProgressStep(ctx, indexingStep);
   SetOperationResult(ctx, GetMessageText(ctx, "$lang_admin.log.rebuild_database_indices_data_description"));

@@ -14,6 +14,22 @@ bool IsIndexed(const MainTableColumn& column, const DatabaseFieldSet& fields) {
          OptionBool(fields.GetField(column.field).GetNode(), "index", true);
 }
 
+void AddIndex(SQLDatabase& database, LocalFileTable& table, const MainTableColumn& column) {
+  const std::string field = database.GetFields().GetField(column.field).GetName();
+  table.GetIndices().Add("mt_" + field, column.name);
+}
+
+// Those that exist.
+void UpdateIndices(SQLDatabase& database, LocalFileTable& table, const std::vector<MainTableColumn>& columns) {
+  TaskProgress* progress = FindTaskProgress(database.GetContext());
+  table.GetIndices().CopyNewCells();
+  for (size_t i = 0; i < columns.size(); i++) {
+    StopIfCancelled();
+    if (progress) progress->SetPosition(static_cast<double>(i));
+    table.GetIndices().Update(columns[i].name);
+  }
+}
+
 }  // namespace
 
 std::vector<MainTableColumn> GetIndexedColumns(const DatabaseFieldSet& fields) {
@@ -22,20 +38,23 @@ std::vector<MainTableColumn> GetIndexedColumns(const DatabaseFieldSet& fields) {
   return columns;
 }
 
-void MakeFieldIndex(SQLDatabase& database, LocalFileTable& mainTable, const MainTableColumn& column) {
-  const std::string field = database.GetFields().GetField(column.field).GetName();
-  mainTable.GetIndices().Add("mt_" + field, column.name);
-  mainTable.GetIndices().Update(column.name);
+void MakeFieldIndices(SQLDatabase& database, const std::vector<MainTableColumn>& columns) {
+  const std::unique_ptr<LocalFileTable> table = database.OpenMainTable();
+  for (const MainTableColumn& column : columns) AddIndex(database, *table, column);
+  UpdateIndices(database, *table, columns);
 }
 
 void UpdateFieldIndices(SQLDatabase& database) {
   if (database.IsOnServer()) return;
   const bool addsMissing = HasFieldIndices(database.GetProfile());
-  if (addsMissing) StartProgressStep(database.GetContext(), indexingStep, 1);
   const std::unique_ptr<LocalFileTable> table = database.OpenMainTable();
-  for (const MainTableColumn& column : GetIndexedColumns(database.GetFields())) {
-    StopIfCancelled();
-    if (!table->GetIndices().Update(column.name) && addsMissing) MakeFieldIndex(database, *table, column);
+  const std::vector<MainTableColumn> columns = GetIndexedColumns(database.GetFields());
+  if (addsMissing) {
+    StartProgressStep(database.GetContext(), indexingStep, static_cast<double>(columns.size()));
+    for (const MainTableColumn& column : columns) {
+      if (!table->GetIndices().Has(column.name)) AddIndex(database, *table, column);
+    }
   }
+  UpdateIndices(database, *table, columns);
   if (addsMissing) FinishProgressStep(database.GetContext(), indexingStep);
 }

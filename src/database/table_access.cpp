@@ -1,10 +1,8 @@
 #include "database/table_access.h"
 
 #include <algorithm>
-#include <cerrno>
 
 #include "base/errors.h"
-#include "base/system_facts.h"
 #include "tasks/safe_points.h"
 
 bool HasRows(DatabaseFiles& files, std::string_view name, rownum_t numRows) {
@@ -30,8 +28,6 @@ void ForEachBlock(const LocalFileTable& table, RowRange range, const RowBlockBod
   for (rownum_t first = range.first; first < end; first += rowsAtOnce) {
     StopIfCancelled();
     const size_t count = std::min(rowsAtOnce, end - first);
-    const char* rows = table.ReadRows(first, count, buffer);
-    if (!rows) throw Error("$lang_messages.ERROR_READING_MAPPED_FILE", {table.GetName(), SystemErrorText(errno)});
-    body(rows, first, count);
+    body(table.RequireRows(first, count, buffer), first, count);
   }
 }

@@ -66,6 +66,25 @@ TEST_F(TableIndicesTest, FollowTheRows) {
   ExpectIndexIsRight(*table, 0);
 }
 
+TEST_F(TableIndicesTest, AreRightFromCopiesOfTheCells) {
+  const char* items = "database_itemnum";
+  table = NewTable({{"n", "int"}, {"page", items}, {"host", items}, {"browser", items}});
+  const auto addRows = [&](rownum_t end) {
+    for (rownum_t row = table->GetNumRows(); row < end; row++) {
+      for (colnum_t col = 0; col < 4; col++) table->SetIntCell(row, col, random() % 50 == 0 ? nullInt : random() % 100);
+    }
+  };
+  TableIndices& indices = table->GetIndices();
+  addRows(1'000);
+  indices.Add("page", "page");
+  indices.Update("page");
+  addRows(150'000);
+  for (const char* column : {"n", "host", "browser"}) indices.Add(column, column);
+  indices.CopyNewCells(150'000);
+  for (const char* column : {"n", "page", "host", "browser"}) indices.Update(column);
+  for (colnum_t col = 0; col < 4; col++) ExpectIndexIsRight(*table, col);
+}
+
 TEST_F(TableIndicesTest, FollowRowsThatAreAddedManyAtOnce) {
   AddRows(15'000);
   table->GetIndices().Add("n", "n");

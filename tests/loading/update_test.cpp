@@ -94,6 +94,26 @@ TEST_F(LogRunTest, EachLineCountsOnce) {
   EXPECT_EQ(Run(ReadMode::New).size(), 1000);
 }
 
+// Else the database would grow for ever.
+TEST_F(LogRunTest, LinesAreForgottenAfterALongTime) {
+  SetUpProfile({{"log.fields.name.index", "1"}, {"database.fields.name.type", "string"}});
+  Profile& profile = GetCurrentProfile(ctx);
+  const auto update = [&](const std::string& log) {
+    directory.Write("a.log", log);
+    const size_t newLines = Run(ReadMode::New).size();
+    SaveSeenDataRecords(profile);
+    return newLines;
+  };
+  const std::string form = "2026-12-01 @ page #";
+  directory.Write("a.log", Lines(0, 900, form));
+  Run(ReadMode::All);
+  SaveSeenDataRecords(profile);
+  LetTimePass(profile, 500);
+  EXPECT_EQ(update(Lines(1000, 100, form)), 100);
+  EXPECT_EQ(GetFileSize(profile.GetMainDirectory() + "read_lines"), 16 + 3 * 8 + 100 * 8);
+  EXPECT_EQ(update(Lines(1050, 60, form)), 10) << "the others are still known";
+}
+
 // The header was read by the run before, but it still says what the columns are.
 TEST_F(LogRunTest, UpdatesKnowTheHeaderOfAFileThatHasGrown) {
   SetUpProfile({{"log.miscellaneous.log_data_type", "csv"},

@@ -258,6 +258,12 @@ const char* LocalFileTable::ReadRows(rownum_t first, size_t count, std::vector<c
   return data->TryRead(first * rowSize, buffer.data(), count * rowSize) ? buffer.data() : nullptr;
 }
 
+const char* LocalFileTable::RequireRows(rownum_t first, size_t count, std::vector<char>& buffer) const {
+  const char* rows = ReadRows(first, count, buffer);
+  if (!rows) throw Error("$lang_messages.ERROR_READING_MAPPED_FILE", {directory + dataName, SystemErrorText(errno)});
+  return rows;
+}
+
 char* LocalFileTable::GetRowForWriting(rownum_t row) {
   if (row >= numRows) return AddRowsAt(row, 1);
   if (row < rowsInFile) {
@@ -310,11 +316,7 @@ LocalFileTable::RowsInMemory LocalFileTable::FindInMemory(std::span<const rownum
   rownum_t count = std::min(std::max(last - first + 1, windowBytes / rowSize), numRows - first);
   window.resize(count * rowSize);
   firstInWindow = first;
-  if (!ReadRows(first, count, window)) {
-    window.clear();
-    throw Error("$lang_messages.ERROR_READING_MAPPED_FILE", {directory + dataName, SystemErrorText(errno)});
-  }
-  return {window.data(), first};
+  return {RequireRows(first, count, window), first};
 }
 
 template <class Cell, class Value, class Test>

@@ -50,6 +50,8 @@ class LocalFileTable final : public Table {
   // Some rows, as they are in the file, in a buffer of the caller. For reading a whole table this is faster, and any
   // number of threads may do it while nobody changes the table. Null when the file cannot be read.
   const char* ReadRows(rownum_t first, size_t count, std::vector<char>& buffer) const;
+  // The same, but raises when the file cannot be read.
+  const char* RequireRows(rownum_t first, size_t count, std::vector<char>& buffer) const;
   // New rows, all 0. Fill them before the next ones are added.
   char* AddRows(rownum_t count);
   // The first rows that are in the file already, where others can read them (see DatabaseFiles::LimitRows).

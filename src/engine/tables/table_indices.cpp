@@ -8,6 +8,7 @@
 #include "base/file_trees.h"
 #include "base/files.h"
 #include "engine/items/database_files.h"
+#include "engine/tables/column_copies.h"
 #include "engine/tables/local_file_table.h"
 #include "engine/tables/row_rate.h"
 #include "engine/tables/table_cells.h"
@@ -68,6 +69,9 @@ struct TableIndices::LockedIndex {
   rownum_t rowsIndexed = 0;
 };
 
+TableIndices::TableIndices(LocalFileTable& table) : table(table) {}
+TableIndices::~TableIndices() = default;
+
 colnum_t TableIndices::GetIntegerColumn(std::string_view columnName) {
   colnum_t col = table.GetColumnNumber(columnName);
   if (col == noColumn || !table.GetColumn(col).IsInteger())
@@ -121,13 +125,29 @@ void TableIndices::AddThoseOf(const LocalFileTable& other) {
     Register(index.name, index.column, index.isUnique);
 }
 
-bool TableIndices::Update(std::string_view columnName) {
+void TableIndices::Update(std::string_view columnName) {
   colnum_t col = GetIntegerColumn(columnName);
   std::string name = Find(col, false);
-  if (name.empty()) return false;
+  if (name.empty()) return;
   LockedIndex index(*this, name);
   IndexNewRows(index, col);
-  return true;
+}
+
+void TableIndices::CopyNewCells(rownum_t manyNewRows) {
+  std::vector<colnum_t> columns;
+  rownum_t firstNew = table.GetNumRows();
+  for (const TableInfo::Index& index : TableInfo(table.GetDirectory(), TableInfo::Look).indices) {
+    const colnum_t col = index.isUnique ? noColumn : table.GetColumnNumber(index.column);
+    if (col == noColumn || !table.GetColumn(col).HoldsItems()) continue;
+    columns.push_back(col);
+    firstNew = std::min(firstNew, index.rowsIndexed);
+  }
+  if (columns.size() < 2 || table.GetNumRows() - firstNew < manyNewRows) return;
+  try {
+    copies = std::make_unique<ColumnCopies>(table, columns, firstNew);
+  } catch (const WriteError&) {
+    copies.reset();  // the disk may have room for the indices all the same
+  }
 }
 
 void TableIndices::Forget() {
@@ -168,6 +188,10 @@ bool TableIndices::IndexNewRows(LockedIndex& index, colnum_t col) {
   } catch (const DamagedFile&) {
     NoteIndexedRows(index, 0);
     AppendRows(index, col);
+  } catch (const WriteError&) {
+    if (!copies) throw;
+    copies.reset();  // without them the disk may have room
+    AppendRows(index, col);
   }
   NoteIndexedRows(index, numRows);
   return true;
@@ -176,17 +200,24 @@ bool TableIndices::IndexNewRows(LockedIndex& index, colnum_t col) {
 void TableIndices::AppendRows(const LockedIndex& index, colnum_t col) {
   DebugLine(Debug::Queries, "Updating non-unique index '", index.name, "' on ", table.GetColumnName(col),
             ", starting from row ", index.rowsIndexed);
-  const char* row = table.GetRows(index.rowsIndexed) + index.rowsIndexed * table.GetRowSize();
   if (index.rowsIndexed == 0) DeleteDirectoryTree(index.directory);
   IntegerLists lists(index.directory, false, table.GetDatabase().GetSettings().listLimits);
-  const TableColumn& column = table.GetColumn(col);
+  TableColumn column = table.GetColumn(col);
   const rownum_t numRows = table.GetNumRows();
+  const bool isCopied = copies && copies->Has(col, {index.rowsIndexed, numRows});
+  if (isCopied) column.offset = 0;
+  const size_t cellDistance = isCopied ? column.integerBytes : table.GetRowSize();
   RowRate rate("ADD INDEX " + index.name, index.rowsIndexed, numRows, table.GetDatabase().GetSettings().lastRowOfIndex,
                "exit_index_after_rows");
-  for (rownum_t n = index.rowsIndexed; n < numRows; n++, row += table.GetRowSize()) {
-    rate.Reach(n);
-    int64_t value = ReadIntCell(row, column);
-    if (IsIndexed(column, value)) lists.Append(static_cast<uint32_t>(value), static_cast<int32_t>(n + 1));
+  std::vector<char> buffer;
+  for (rownum_t n = index.rowsIndexed; n < numRows;) {
+    const rownum_t end = std::min(n + ColumnCopies::rowsInBlock, numRows);
+    const char* cell = isCopied ? copies->ReadBlock(col, n, end - n, buffer) : table.RequireRows(n, end - n, buffer);
+    for (; n < end; n++, cell += cellDistance) {
+      rate.Reach(n);
+      const int64_t value = ReadIntCell(cell, column);
+      if (IsIndexed(column, value)) lists.Append(static_cast<uint32_t>(value), static_cast<int32_t>(n + 1));
+    }
   }
   lists.Save();
 }

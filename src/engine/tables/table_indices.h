@@ -10,13 +10,15 @@
 #include "engine/items/integer_lists.h"
 #include "engine/tables/unique_index.h"
 
+class ColumnCopies;
 class LocalFileTable;
 
 // The indices of a file table. Each has a name and belongs to a column. It is made when it is first used, and follows
 // the rows: what was added since is indexed at the next use. A table that is open for reading may make indices, too.
 class TableIndices {
  public:
-  explicit TableIndices(LocalFileTable& table) : table(table) {}
+  explicit TableIndices(LocalFileTable& table);
+  ~TableIndices();
 
   // For finding the rows that have a value.
   void Add(const std::string& name, std::string_view columnName) { Register(name, columnName, false); }
@@ -28,8 +30,13 @@ class TableIndices {
   // did not check it.
   void AddThoseOf(const LocalFileTable& other);
   void Drop(const std::string& name);
-  // Makes the index from Add on a column now, so that nobody waits for it later. False when there is none.
-  bool Update(std::string_view columnName);
+  // Whether a column has an index from Add.
+  bool Has(std::string_view columnName) { return !Find(GetIntegerColumn(columnName), false).empty(); }
+  // Makes this index now, so that nobody waits for it later.
+  void Update(std::string_view columnName);
+  // Before many of these are updated, of which one does not know so many rows. Without it a table that is larger than
+  // the memory is read for each.
+  void CopyNewCells(rownum_t manyNewRows = 2'000'000);
 
   // Statistics of the index from Add on a column; nothing when there is none.
   std::optional<IntegerLists::Statistics> GetStatistics(std::string_view columnName);
@@ -66,6 +73,7 @@ class TableIndices {
   std::unique_ptr<UniqueIndex> GetStoredUnique(const std::string& name, colnum_t col);
 
   LocalFileTable& table;
-  rownum_t indexedRows = 0;             // an index may know what the cells of these rows hold
-  std::optional<FileLock> cellChanges;  // held since such cells changed: nobody uses an index meanwhile
+  rownum_t indexedRows = 0;              // an index may know what the cells of these rows hold
+  std::unique_ptr<ColumnCopies> copies;  // of the cells that no index knew when they were made
+  std::optional<FileLock> cellChanges;   // held since such cells changed: nobody uses an index meanwhile
 };

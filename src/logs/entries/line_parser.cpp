@@ -31,7 +31,7 @@ class ColumnCutter {
     constexpr std::string_view unnamed = " - ";
     const size_t firstEnd = std::min(line.find(' '), line.size());
     if (line.substr(firstEnd).starts_with(unnamed)) return {};
-    const std::string_view columns = line.substr(0, line.find('['));
+    const std::string_view columns = line.substr(0, FindDate());
     const size_t end = columns.find(unnamed);
     if (end == columns.npos || end + unnamed.size() == columns.size()) return TakeVirtualHost();
     const auto startOfWord = [&](size_t last) { return line.rfind(' ', last) + 1; };
@@ -47,13 +47,10 @@ class ColumnCutter {
     return client.substr(0, client.find(','));
   }
 
-  // A user name, up to the bracket of the date behind it. Anybody can send one, with blanks and brackets, too; but
-  // servers escape quotes, so that the first one behind a bracket is that of the request.
+  // A user name that may hold blanks, up to the date behind it.
   std::string_view NextUser() {
     SkipBlanks();
-    const size_t endOfDate = line.find("] \"", at);
-    size_t end = endOfDate == line.npos ? line.find('[', at) : line.rfind('[', endOfDate);
-    if (end == line.npos || end < at) end = line.size();
+    const size_t end = FindDate();
     std::string_view user = line.substr(at, end - at);
     at = end;
     while (user.ends_with(' ')) user.remove_suffix(1);
@@ -62,6 +59,14 @@ class ColumnCutter {
 
  private:
   static constexpr std::array<char, 256> noQuotes{};
+
+  // Where the bracket of the next date is, or else the end of the line. Anybody can send a user name with brackets; but
+  // servers escape quotes, so that the first one behind a bracket is that of the request.
+  size_t FindDate() const {
+    const size_t end = line.find("] \"", at);
+    const size_t start = end == line.npos ? line.find('[', at) : line.rfind('[', end);
+    return start == line.npos || start < at ? line.size() : start;
+  }
 
   // IIS writes the quotes that visitors send as they are, and no blanks: each word is a column.
   bool QuotesAreText() const {

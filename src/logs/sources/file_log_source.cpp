@@ -81,8 +81,7 @@ std::unique_ptr<LogFile> FileLogSource::OpenText(std::string& reason) {
   std::string kind;
   auto text = OpenLogText(ctx, std::move(opened), kind);
   if (text) return text;
-  // Nobody needs to know it twice, nor when the file was read before it was
-  // packed.
+  // Nobody needs to know it twice, nor when the file was read before it was packed.
   SeenData& seen = ctx.State<LogSourceState>().seenData;
   const bool isKnown = mode == ReadMode::New && seen.WasFinished(fileState, current.modified);
   if (!fileState.empty()) seen.FinishUnreadable(fileState);

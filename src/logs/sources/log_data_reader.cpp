@@ -40,8 +40,7 @@ bool LogDataReader::NextFile() {
   bool opened = hasFile = source.OpenNextFile();
   if (seen) NoteFinishedFile(opened ? source.GetFileState() : "");
   if (!opened) {
-    // A log that is read without its rotated parts loses what it had between
-    // the last run and the rotation.
+    // A log that is read without its rotated parts loses what it had between the last run and the rotation.
     if (!begunAnew.empty()) ReportUnreadParts(ctx, source.profile, *seen, std::exchange(begunAnew, {}));
     return false;
   }
@@ -64,8 +63,7 @@ bool LogDataReader::NextFile() {
   if (progress) progress->SetStepLabel(source.GetProgressLabel());
   if (source.GetMemory() == LogSource::Memory::LastRow) return true;
   if (source.mode != ReadMode::New) {
-    // A run that begins anew knows its own files, so that a copy beside the log
-    // counts once.
+    // A run that begins anew knows its own files, so that a copy beside the log counts once.
     const bool isReadable = source.mode == ReadMode::Once || source.GetFileSize() == 0 || SkipSeenData();
     return isReadable || NextFile();
   }
@@ -128,8 +126,7 @@ bool LogDataReader::LookAhead(const std::function<size_t(std::string_view)>& loo
   return isReadTwice || again == isEnough;
 }
 
-// Shows the text behind what is ahead, and this in front of it. False where
-// there is none.
+// Shows the text behind what is ahead, and this in front of it. False where there is none.
 bool LogDataReader::LookFurther(std::string shown, const std::function<size_t(std::string_view)>& look) {
   for (bool hasText = false;; hasText = true) {
     StopIfCancelled();
@@ -152,11 +149,9 @@ void LogDataReader::ReadAgainFrom(uint64_t place) {
 }
 
 void LogDataReader::MarkProcessed(uint64_t unused) {
-  const bool isInHole = unused > recent.size();  // only a large one is so long, and nothing new
-                                                 // stands before it
-  if (!seen || knownLines || isInHole) return;
-  // Behind lines that were read others may follow: a file that ends with them
-  // is compared again when it has grown.
+  if (!seen || knownLines) return;
+  if (unused > recent.size()) return;  // only a large hole is so long, and nothing new stands before it
+  // Behind lines that were read others may follow: a file that ends with them is compared again when it has grown.
   const uint64_t end = position - unused;
   if (end <= endOfKnownLines) return;
   const std::string_view used = std::string_view(recent).substr(0, recent.size() - unused);
@@ -174,9 +169,8 @@ static char GetKind(char c) {
   return IsDigit(c) ? '0' : isLetter ? 'a' : c;
 }
 
-// Whether the text may end within a line: in a log that grows, or where the
-// line before has another end. Tables that other programs have written often
-// lack the last line end.
+// Whether the text may end within a line: in a log that grows, or where the line before has another end. Tables that
+// other programs have written often lack the last line end.
 bool LogDataReader::MayBeInLine() const {
   if (seen->hasGrown) return true;
   const std::string_view known(recent);
@@ -203,9 +197,8 @@ bool LogDataReader::ReadAhead() {
   return ahead.size() > known;
 }
 
-// A log that is being written may take long to fill its beginning. The output
-// of a command that only is slow must not be taken for one: it would count
-// twice.
+// A log that is being written may take long to fill its beginning. The output of a command that only is slow must not
+// be taken for one: it would count twice.
 bool LogDataReader::HasStalled() {
   constexpr int shortWait = 100, waits = 100;
   if (ahead.empty() || !source.IsStream()) return false;
@@ -216,8 +209,7 @@ bool LogDataReader::HasStalled() {
   return true;
 }
 
-// False for a log whose beginning cannot be read now: nobody knows what was
-// read of it, so the next run reads it.
+// False for a log whose beginning cannot be read now: nobody knows what was read of it, so the next run reads it.
 bool LogDataReader::SkipSeenData() {
   seen->beginning = ReadBeginning();
   if (seen->beginning.size() < SeenData::beginningSize && source.HasFailed()) {
@@ -278,9 +270,8 @@ void LogDataReader::NoteLinesBefore(uint64_t end) {
   seen->hasLines = seen->isWorthSaving = true;
 }
 
-// The text is not where it was. A log that begins with new lines is a new one.
-// Else it was cut, edited, or come from a backup: then lines that were read are
-// left out, each for itself. False where hardly any was read.
+// The text is not where it was. A log that begins with new lines is a new one. Else it was cut, edited, or come from a
+// backup: then lines that were read are left out, each for itself. False where hardly any was read.
 bool LogDataReader::LookForKnownLines() {
   const std::string log = source.GetNameOfLog();
   if (!digests || !seen->lines.Has(log)) return false;
@@ -327,8 +318,7 @@ void LogDataReader::EndKnownLines() {
   knownLines.reset();
 }
 
-// Lines without a time go with the one before them. Headers tell about the
-// lines behind them.
+// Lines without a time go with the one before them. Headers tell about the lines behind them.
 bool LogDataReader::WasLineRead(std::string_view line) {
   if (line.ends_with('\n')) line.remove_suffix(1);
   const std::optional<uint64_t> digest = digests->Read(line);
@@ -397,9 +387,8 @@ const SeenDataRecord* LogDataReader::FindRecord(const SeenData& records) {
   return nullptr;
 }
 
-// Earlier versions took the NULs at the beginning of a file for text, and
-// counted them. So all logs with many of them began alike, and what they read
-// of one stands for all.
+// Earlier versions took the NULs at the beginning of a file for text, and counted them. So all logs with many of them
+// began alike, and what they read of one stands for all.
 void LogDataReader::SkipTextAfter(uint64_t nuls) {
   const std::string beginning = std::string(std::min<uint64_t>(nuls, SeenData::beginningSize), '@') + seen->beginning;
   for (const SeenDataRecord* record : seen->FindRecords(beginning.substr(0, SeenData::beginningSize))) {
@@ -426,8 +415,7 @@ void LogDataReader::Restart() {
   StartText();
 }
 
-// False when the file is another one, which only begins like that of the
-// record, or when it has lost text.
+// False when the file is another one, which only begins like that of the record, or when it has lost text.
 bool LogDataReader::SkipKnownText(const SeenDataRecord& record) {
   const KnownEnd& end = record.end;
   // What comes only once has to be taken for the same.
@@ -441,8 +429,7 @@ bool LogDataReader::SkipKnownText(const SeenDataRecord& record) {
   return true;
 }
 
-// Whether a shorter file is one, where its lines cannot tell it, as they have
-// no times.
+// Whether a shorter file is one, where its lines cannot tell it, as they have no times.
 bool LogDataReader::IsOldCopy(const SeenDataRecord& record) const {
   const std::string pathname = source.GetTypeName();
   return pathname != record.logFilename && MayBePartsOfOneLog(pathname, record.logFilename) &&
@@ -476,8 +463,8 @@ void LogDataReader::SkipText(uint64_t bytes) {
   }
 }
 
-// An earlier run may have ended within a line. The rest of it, up to a line end
-// or a hole, means nothing alone. Returns whether there was any.
+// An earlier run may have ended within a line. The rest of it, up to a line end or a hole, means nothing alone. Returns
+// whether there was any.
 bool LogDataReader::SkipRestOfLine() {
   bool hasText = false;
   for (char last = recent.back(); last != '\n';) {

@@ -14,9 +14,8 @@
 
 class TaskProgress;
 
-// Reads the text of all files of a log source, one after another. In the mode
-// ReadMode::New it leaves out what earlier runs have read. Shows the progress
-// of the run.
+// Reads the text of all files of a log source, one after another. In the mode ReadMode::New it leaves out what earlier
+// runs have read. Shows the progress of the run.
 class LogDataReader {
  public:
   explicit LogDataReader(LogSource& source);
@@ -25,38 +24,33 @@ class LogDataReader {
 
   // Goes on to the next file. False after the last one.
   bool NextFile();
-  // At most `size` bytes, which must have room for a character; 0 at the end of
-  // the file. Lines may be split between blocks. NULs are left to RemoveHoles.
+  // At most `size` bytes, which must have room for a character; 0 at the end of the file. Lines may be split between
+  // blocks. NULs are left to RemoveHoles.
   size_t Read(char* buffer, size_t size);
-  // Shows the text that comes next, and comes back. `look` gets it piece by
-  // piece until the end, or until it returns `isEnough`; else it returns how
-  // many of the last bytes must come again in front of the next piece. What
-  // takes long to read is shown up to 8 MB; false where there is more.
+  // Shows the text that comes next, and comes back. `look` gets it piece by piece until the end, or until it returns
+  // `isEnough`; else it returns how many of the last bytes must come again in front of the next piece. What takes long
+  // to read is shown up to 8 MB; false where there is more.
   static constexpr size_t isEnough = SIZE_MAX;
   bool LookAhead(const std::function<size_t(std::string_view)>& look);
-  // Goes behind the lines that come next, as far as earlier runs have read
-  // them. Read does the same.
+  // Goes behind the lines that come next, as far as earlier runs have read them. Read does the same.
   void SkipKnownLines() { SkipKnownLines(UINT64_MAX); }
   // How much of the text of the file was read or left out.
   uint64_t GetPosition() const { return position; }
 
-  // The beginning of the file when it is left out, else empty: what stands in
-  // header lines there holds for the rest. Lives until the next call of Read.
+  // The beginning of the file when it is left out, else empty: what stands in header lines there holds for the rest.
+  // Lives until the next call of Read.
   std::string_view GetSkippedBeginning() const { return skippedBeginning; }
   // Whether all text of the file comes.
   bool GivesWholeFile() const { return skippedBeginning.empty() && !knownLines; }
   // What the file begins with, as far as it was read.
   std::string_view GetBeginning() const { return seen ? std::string_view(seen->beginning) : std::string_view(); }
-  // Whether the last line of the file, if it has no end, should be left to the
-  // next run: the file is being written, or its rest did not arrive, and a part
-  // of a line is worth nothing.
+  // Whether the last line of the file, if it has no end, should be left to the next run: the file is being written, or
+  // its rest did not arrive, and a part of a line is worth nothing.
   bool LeavesLastLine() const;
-  // In place of reading the file from its start: goes behind what was processed
-  // of it, as one of the records says. Null when it was never read; then it is
-  // still at its start.
+  // In place of reading the file from its start: goes behind what was processed of it, as one of the records says.
+  // Null when it was never read; then it is still at its start.
   const SeenDataRecord* FindRecord(const SeenData& records);
-  // Notes for SaveSeenDataRecords that all text up to here, but for the last
-  // `unused` bytes, has been processed.
+  // Notes for SaveSeenDataRecords that all text up to here, but for the last `unused` bytes, has been processed.
   void MarkProcessed(uint64_t unused);
 
  private:
@@ -95,17 +89,14 @@ class LogDataReader {
   uint64_t position = 0;   // in the text of the file
   sstring fileState;       // of LogSource::GetFileState
   bool hasFile = false;
-  bool isFinished = true;                     // all text of the file, up to the last one in an
-                                              // archive, was processed
-  std::map<std::string, uint64_t> begunAnew;  // files that had other contents before, with the numbers of
-                                              // their records
+  bool isFinished = true;                     // all text of the file, up to the last one in an archive, was processed
+  std::map<std::string, uint64_t> begunAnew;  // files that had other contents before: the numbers of their records
   std::string ahead;                          // text that was read before anybody asked for it
   size_t aheadStart = 0;
   std::string recent;                  // the text before `position`, as far as SeenData::end may need it
   std::optional<LineDigests> digests;  // of the lines that are read, to note them; null where nobody will ask
   uint64_t noted = 0;                  // up to here
-  // Where the text has changed, lines of it that earlier runs have read are
-  // left out up to a place.
+  // Where the text has changed, lines of it that earlier runs have read are left out up to a place.
   struct KnownLines {
     DigestCounts lines;
     uint64_t end;

@@ -129,8 +129,7 @@ void ReadLines::Store(const std::string& directory, unsigned permissions) {
   numWaiting = 0;
 }
 
-// Those of the file are read when somebody asks for them: most updates need
-// none.
+// Those of the file are read when somebody asks for them: most updates need none.
 const std::vector<ReadLines::StoredPart>& ReadLines::GetStoredParts() const {
   std::string block;
   uint64_t blockStart = 0;
@@ -210,9 +209,8 @@ ReadLines::Known ReadLines::Find(std::string_view name, int64_t since, const std
 }
 
 void ReadLines::ForgetOldLines(const std::string& directory, unsigned permissions) {
-  if (endOfStored == startSize)
-    return;  // nobody has looked for lines, so it would take long to go through
-             // them
+  const bool areKnown = endOfStored > startSize;  // else it would take long to go through them
+  if (!areKnown) return;
   constexpr int64_t longestMemory = 400 * 24 * 3600;
   const auto isOld = [now = time(nullptr)](const PartHeader& part) { return part.readAt < now - longestMemory; };
   uint64_t numLines = 0, numOld = 0;

@@ -12,14 +12,12 @@
 #include "engine/items/text_hash.h"
 #include "logs/sources/line_time.h"
 
-// Gives each line of a log a number of eight bytes. Nobody can write a line
-// that has the one of another.
+// Gives each line of a log a number of eight bytes. Nobody can write a line that has the one of another.
 class LineDigests {
  public:
   explicit LineDigests(const HashSeeds& secret) : secret(secret) {}
 
-  // Of the next line, without its end. None where it has no time: then it goes
-  // with the line before it.
+  // Of the next line, without its end. None where it has no time: then it goes with the line before it.
   std::optional<uint64_t> Read(std::string_view line);
   // Of the last line that has one.
   const LineTime& GetTime() const { return time; }
@@ -30,14 +28,12 @@ class LineDigests {
   LineTime time;
 };
 
-// The same lines may come again each year in logs that do not name it. Those of
-// a log that begins so, and was written last at this time, were read since
-// then; all in seconds since 1970, and 0 where nobody knows.
+// The same lines may come again each year in logs that do not name it. Those of a log that begins so, and was written
+// last at this time, were read since then; all in seconds since 1970, and 0 where nobody knows.
 int64_t FindEarliestKnown(std::string_view beginning, int64_t written);
 
-// Calls `handle(line, end)` for each line of a text that has an end, with the
-// place behind that. Returns the length of the rest, which comes again in front
-// of the next text. What has no line ends for long is no line.
+// Calls `handle(line, end)` for each line of a text that has an end, with the place behind that. Returns the length of
+// the rest, which comes again in front of the next text. What has no line ends for long is no line.
 template <class Handle>
 size_t ForEachLine(std::string_view text, Handle&& handle) {
   constexpr size_t longestLine = 1 << 20;
@@ -62,13 +58,11 @@ class DigestCounts {
   // Its slot, or the free one that it may have.
   const uint64_t& Find(uint64_t digest) const;
 
-  std::vector<uint64_t> slots;  // a digest, with the count in place of its last
-                                // bits, which tell the slot
+  std::vector<uint64_t> slots;  // a digest, with the count in place of its last bits, which tell the slot
 };
 
-// The lines of its logs that a database has read: the file main/read_lines.
-// Only their digests are there, so that a log that was changed can be compared
-// with them.
+// The lines of its logs that a database has read: the file main/read_lines. Only their digests are there, so that a log
+// that was changed can be compared with them.
 //
 //   the secret of the digests  2 x 8 bytes
 //   parts, each with
@@ -83,8 +77,8 @@ class ReadLines {
 
   ReadLines() : secret(NewHashSeeds()) {}
 
-  // Goes on with the file in this directory, of which so many bytes count.
-  // False where it lacks some of them: then no line is known.
+  // Goes on with the file in this directory, of which so many bytes count. False where it lacks some of them: then no
+  // line is known.
   bool Open(const std::string& directory, uint64_t itsSize);
   LineDigests GetDigests() const { return LineDigests(secret); }
 
@@ -92,11 +86,10 @@ class ReadLines {
   void StartLog(std::string_view name) { log = GetDigestOfName(name); }
   void Add(uint64_t digest);
   bool AreManyWaiting() const { return numWaiting >= mostWaiting; }
-  // Writes them into the file in this directory, which is made where there is
-  // none. They count with its new size.
+  // Writes them into the file in this directory, which is made where there is none. They count with its new size.
   void Store(const std::string& directory, unsigned permissions);
-  // Where lines that were read more than 400 days ago are a third of all, they
-  // go.
+  // Where lines that were read more than 400 days ago are a third of all, they go. Only a run that has looked for lines
+  // does this.
   void ForgetOldLines(const std::string& directory, unsigned permissions);
   uint64_t GetSize() const { return size; }
 
@@ -104,8 +97,7 @@ class ReadLines {
     DigestCounts lines;
     bool areAll;  // else there are older ones, which nobody looks at
   };
-  // The newest lines of a log that were read since then; only these, unless it
-  // is null.
+  // The newest lines of a log that were read since then; only these, unless it is null.
   Known Find(std::string_view name, int64_t since, const std::vector<uint64_t>* wanted) const;
   bool Has(std::string_view name) const;
 
