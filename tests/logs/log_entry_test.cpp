@@ -218,6 +218,9 @@ TEST_F(LogEntryTest, DerivesScreenFieldsFromTheirRequest) {
   EXPECT_THAT(screen("/log_analysis_screen_info.gif?width=1280&height=1024&depth=99"),
               ElementsAre("1280 x 1024", "99"));
   EXPECT_THAT(screen("/log_analysis_screen_info.gif?height=1024&width=1280&depth=24"), ElementsAre("(-) x (-)", "(-)"));
+  EXPECT_THAT(Parse("h - - [01/Mar/2024:09:05:06 +0000] \"GET /a?/log_analysis_screen_info.gif?x x\" 200 17", {"page"}),
+              ElementsAre("/a?/log_analysis_screen_info.gif?x"))
+      << "a page that somebody wants to hide";
 }
 
 TEST_F(LogEntryTest, SettingAFieldRenewsWhatIsDerivedFromIt) {

@@ -144,7 +144,7 @@ bool ProgramTest::Exists(const std::string& path) {
 std::vector<std::string> ProgramTest::Files() {
   std::vector<std::string> files;
   for (const auto& entry : fs::recursive_directory_iterator(logAnalysisInfo)) {
-    if (entry.is_regular_file()) files.push_back(fs::relative(entry.path(), logAnalysisInfo).string());
+    if (entry.is_regular_file()) files.push_back(entry.path().lexically_relative(logAnalysisInfo).string());
   }
   return files;
 }

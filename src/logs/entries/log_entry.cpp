@@ -1,5 +1,7 @@
 #include "logs/entries/log_entry.h"
 
+#include <algorithm>
+
 #include "logs/entries/line_layout.h"
 #include "logs/entries/line_parser.h"
 #include "logs/entries/log_entries.h"
@@ -148,11 +150,10 @@ void LogEntry::FinishField(int field) {
 std::string_view LogEntry::FinishPage(std::string_view page) {
   constexpr std::string_view request = "/log_analysis_screen_info.gif";
   constexpr size_t longestQuery = 99;
-  size_t at = page.find(request);
-  if (at == std::string_view::npos) return page;
-  std::string_view rest = page.substr(at + request.size());
-  if (rest.starts_with('?')) {
-    screenQuery = rest.substr(1, longestQuery);
+  const size_t end = std::min(page.find('?'), page.size());
+  if (!page.substr(0, end).ends_with(request)) return page;
+  if (end < page.size()) {
+    screenQuery = page.substr(end + 1, longestQuery);
   } else if (layout->numbers.query != -1) {
     screenQuery = GetFieldValue(layout->numbers.query).substr(0, longestQuery);
   } else {
