@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cctype>
+#include <ranges>
 
 #include "app/actions.h"
 #include "app/database_operation.h"
@@ -58,7 +59,20 @@ void UpdateDatabaseAction(RunContext& ctx) {
   WriteDatabase(ctx, true);
 }
 
-// Without a filter all entries go. An empty one is that of a script whose variable is not set.
+// A removal without a filter takes all entries. Then nothing else may stand there that was meant as one, such as
+// "-d today": only what any action is told, by people and by the process that starts it.
+void RequireNoOtherOptions(const ProcessState& state) {
+  constexpr std::string_view ofAnyAction =
+      "action profile read_from_config_file language verbose show_configuration_status session_id "
+      "parent_pid task_originator visitor_address authenticated_user waiting_mails is_one_of_several update_report_id";
+  for (ConfigNode* group : {state.commandLine, state.volatileNode}) {
+    for (const std::string& name : GetGivenOptions(group)) {
+      if (!HasWord(ofAnyAction, name)) throw Error("$lang_messages.ERROR_REMOVAL_WITHOUT_FILTER", {name});
+    }
+  }
+}
+
+// An empty filter is that of a script whose variable is not set.
 ReportView GetRemovalView(RunContext& ctx) {
   ReportView view = GetCurrentView(ctx);
   view.names = ItemNames::Existing;  // with a typing error "not (...)" would mean everything
@@ -68,6 +82,8 @@ ReportView GetRemovalView(RunContext& ctx) {
   if (isEmptyOption(view.filters, "command_line.filters") || isEmptyOption(view.days, "volatile.dates")) {
     throw Error("$lang_messages.ERROR_EMPTY_FILTER");
   }
+  const bool isInside = !std::ranges::all_of(std::views::values(view.inside), &std::string::empty);
+  if (view.filters.empty() && view.days.empty() && !isInside) RequireNoOtherOptions(ctx.processState);
   return view;
 }
 

@@ -125,7 +125,7 @@ class CfgReader {
   void Inherit(ConfigNode* group, ConfigNode* node) {
     ConfigNode* source = ctx.processState.root->GetSubnodeByPath(node->GetText(), IfMissing::Raise);
     const RunOptions& runOptions = ctx.State<ConfigState>().runOptions;
-    if (runOptions.AreIn(source)) {  // they are not for others, whose files would keep them
+    if (!runOptions.ListIn(source).empty()) {  // they are not for others, whose files would keep them
       OwnedNode stored(NewNode(ctx, nullptr, source->GetName()));
       ParseConfigText(stored.get(), ToConfigText(source, {.runOptions = &runOptions}), source->GetFullName());
       MergeNode(group, stored.get());

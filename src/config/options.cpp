@@ -344,6 +344,10 @@ bool IsOptionGiven(RunContext& ctx, const std::string& path) {
   return ctx.State<ConfigState>().runOptions.Has(path);
 }
 
+std::vector<std::string> GetGivenOptions(ConfigNode* group) {
+  return group->GetContext().State<ConfigState>().runOptions.ListIn(group);
+}
+
 void ConfigNodeParseCommandLine(RunContext& ctx, std::string_view text, const sstring& sourceName) {
   std::vector<std::string> words;
   for (CfgTokenizer tokenizer(text, sourceName); tokenizer.Next();) words.emplace_back(tokenizer.Token());

@@ -24,6 +24,8 @@ void SetOption(RunContext& ctx, const std::string& name, const std::string& valu
 
 // Whether this run was given the option with this path, also with an empty value.
 bool IsOptionGiven(RunContext& ctx, const std::string& path);
+// The names of those in a group.
+std::vector<std::string> GetGivenOptions(ConfigNode* group);
 
 // The action of this name or one of its shortcuts, which blanks separate, among those that are data (the group
 // "actions"), or null.

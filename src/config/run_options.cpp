@@ -18,8 +18,11 @@ const std::string* RunOptions::FindStoredText(ConfigNode* node) const {
   return &found->second.before;
 }
 
-bool RunOptions::AreIn(ConfigNode* group) const {
+std::vector<std::string> RunOptions::ListIn(ConfigNode* group) const {
   const std::string path = std::string(group->GetFullName()) + ".";
-  const auto first = options.lower_bound(path);
-  return first != options.end() && first->first.starts_with(path);
+  std::vector<std::string> names;
+  for (auto option = options.lower_bound(path); option != options.end() && option->first.starts_with(path); ++option) {
+    names.push_back(option->first.substr(path.size()));
+  }
+  return names;
 }

@@ -2,6 +2,7 @@
 
 #include <map>
 #include <string>
+#include <vector>
 
 class ConfigNode;
 
@@ -21,7 +22,8 @@ class RunOptions {
   const std::string* FindStoredText(ConfigNode* node) const;
   bool Has(const std::string& path) const { return options.contains(path); }
   bool IsEmpty() const { return options.empty(); }
-  bool AreIn(ConfigNode* group) const;
+  // The names of those in the group.
+  std::vector<std::string> ListIn(ConfigNode* group) const;
 
  private:
   std::map<std::string, Option> options;  // by their paths from the root

@@ -566,6 +566,7 @@ TEST_F(ProfileCreation, NobodyPutsOthersIntoReports) {
     const char* value;
   } cases[] = {
       {ftp + "[x] OK LOGIN: Client \"9.9.9.9\"] FAIL LOGIN: Client \"10.0.0.1\"\n", "hostname", "10.0.0.1"},
+      {ftp + "[a]b] FAIL LOGIN: Client \"10.0.0.1\"\n", "hostname", "10.0.0.1"},
       {ftp + "[a] OK UPLOAD: Client \"10.0.0.1\", \"/x\", 99 bytes\", 5 bytes, 1.00Kbyte/sec\n", "size", "5"},
       {ftp + "[a] OK MKDIR: Client \"10.0.0.1\", \"/x] FAIL LOGIN: Client \"9.9.9.9\"\n", "hostname", ""},
       {apache + "[client 10.0.0.1:5] AH00128: File does not exist: /x, referer: http://a/[client 9.9.9.9] b\n",

@@ -339,6 +339,48 @@ TEST_P(ReportsOfAnyDatabaseTest, SessionsCountWithAllTheirPages) {
               HasSubstr("\n10.0.0.1,01/Mar/2024 23:50:00,01/Mar/2024 23:58:00,/b,420\n"));
 }
 
+// So many sessions that several threads count them: on each of three days all visitors read three pages.
+TEST_F(ReportsTest, ManySessionsAddUp) {
+  constexpr int visitors = 4000;
+  std::string log;
+  for (int day = 1; day <= 3; day++) {
+    for (int second = 0; second < 20 * visitors + 40; second += 20) {
+      for (int page = 2; page >= 0; page--) {
+        const int visitor = second / 20 - page;
+        if (visitor < 0 || visitor >= visitors) continue;
+        const std::string pages[] = {visitor % 4 == 0 ? "/a" : "/b", "/" + std::to_string(visitor % 2), "/z"};
+        char line[200];
+        snprintf(line, sizeof line,
+                 "10.0.%d.%d - - [%02d/Mar/2024:%02d:%02d:%02d +0000] \"GET %s HTTP/1.1\" 200 1 \"-\" \"x\"\n",
+                 visitor / 250, visitor % 250, day, second / 3600, second / 60 % 60, second % 60, pages[page].c_str());
+        log += line;
+      }
+    }
+  }
+  Build(log);
+  const struct {
+    const char* report;
+    const char* settings;
+    const char* rows;
+  } cases[] = {
+      {"sessions_overview", "",
+       "03/Mar/2024 4000 4000 3 40 \n02/Mar/2024 4000 4000 3 40 \n01/Mar/2024 4000 4000 3 40 \nof 3"},
+      {"entry_pages", "", "/b 9000 9000 \n/a 3000 3000 \nof 2"},
+      {"exit_pages", "", "/z 12000 12000 \nof 1"},
+      {"exit_pages", "set_subnode_value(element, \"report_element_type\", \"session_pages\");",
+       "/z 12000 12000  \n/b 9000 9000 20 \n/0 6000 6000 20 \n/1 6000 6000 20 \n/a 3000 3000 20 \nof 5"},
+      {"individual_sessions", "set_subnode_value(element, \"ending_row\", 1);",
+       "10.0.15.249 3 40 \n10.0.15.248 3 40 \nof 12000"},
+      {"session_paths",
+       "set_subnode_value(element, \"open.0\", \"/b\"); set_subnode_value(element, \"open.1\", \"/b~1/1\");",
+       "/b 9000 \n/1 6000 \n/z 6000 \n/0 3000 \n/a 3000 \nof 2"},
+      {"entry_pages", "volatile.filters = \"hostname within '10.0.15.249'\";", "/b 3 3 \nof 1"},
+      {"page", "volatile.filters = \"session contains '/a'\";",
+       "/0 3000 3000 1000 3000 \n/a 3000 3000 1000 3000 \n/z 3000 3000 1000 3000 \nof 3"},
+  };
+  for (auto& c : cases) EXPECT_THAT(Ask(c.report, c.settings), testing::StartsWith(c.rows)) << c.report << c.settings;
+}
+
 TEST_P(ReportsOfAnyDatabaseTest, RemovedDataIsGoneFromAllOfThem) {
   Build("198.51.100.7 - - [01/Jan/2024:00:00:00 +0000] \"GET /private/ HTTP/1.1\" 200 1 \"-\" \"x\"\n" + MakeLog(300));
   std::vector<std::string> reports = {"page", "date_time", "entry_pages", "log_entries"}, expected;
@@ -729,6 +771,11 @@ TEST_P(ReportsOfAnyDatabaseTest, ActionsPrintWhatTheDatabaseHolds) {
   }
   for (const char* days : {"", "last14"}) {
     EXPECT_EQ(Run({"-p", "web", "-a", "remove_database_data", "-volatile.dates", days}).status, 255) << days;
+  }
+  // Without a filter all would go.
+  for (const char* slip : {"-d", "-volatile.date", "-fn"}) {
+    const RunResult removal = Run({"-p", "web", "-a", "remove_database_data", slip, "today"});
+    EXPECT_THAT(removal.errors, HasSubstr("nothing was removed")) << slip;
   }
   output({"remove_database_data", "-volatile.dates", "today"});
   output({"remove_database_data", "-volatile.dates", "2024-03-01", "-f", "page within '/b'"});

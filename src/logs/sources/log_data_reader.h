@@ -97,13 +97,13 @@ class LogDataReader {
   std::optional<LineDigests> digests;  // of the lines that are read, to note them; null where nobody will ask
   uint64_t noted = 0;                  // up to here
   // Where the text has changed, lines of it that earlier runs have read are left out up to a place.
-  struct KnownLines {
+  struct LinesToLeaveOut {
     DigestCounts lines;
     uint64_t end;
     uint64_t endOfLast = 0;  // of those that were left out
     bool wasRead = false;    // the last line that has a time
   };
-  std::optional<KnownLines> knownLines;
+  std::optional<LinesToLeaveOut> knownLines;
   size_t newAhead = 0;           // so many bytes of the text ahead are new then
   uint64_t endOfKnownLines = 0;  // when they are behind
   std::string_view skippedBeginning;

@@ -36,8 +36,8 @@ struct SeenDataRecord {
   KnownEnd end;
   sstring logFilename;    // by which a shorter file is known as an old copy
   bool hasGrown = false;  // since it was read first: so its last line may go on
-  bool hasLines = false;  // they are among SeenData::lines
-  int64_t readAt = 0;     // the last of them; 0: nobody knows
+  bool hasLines = false;  // all that were read of it are among SeenData::lines
+  int64_t readAt = 0;     // when some of it was read last, in seconds since 1970; 0: nobody knows
 
   uint64_t GetEnd() const { return end.place; }
 };
@@ -70,7 +70,7 @@ class SeenData {
   bool hasLines = false;  // the same
 
   ReadLines lines;
-  bool isWorthSaving = false;  // also when no line was new
+  bool isWorthSaving = false;  // the run knows more than before, also when no line was new
 
   std::set<sstring> pathnames;  // of all files that the run has opened
 
