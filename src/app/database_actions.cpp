@@ -24,6 +24,7 @@
 #include "database/upkeep.h"
 #include "engine/sql/ksql_query.h"
 #include "loading/load_database.h"
+#include "reports/csv_table.h"
 #include "reports/data_removal.h"
 #include "reports/filter_description.h"
 #include "reports/report_view.h"
@@ -115,11 +116,12 @@ void RemoveDatabaseDataAction(RunContext& ctx) {
   });
 }
 
+// A blank behind each comma, so that people can read it.
 void PrintLine(size_t numColumns, const std::function<std::string(size_t column)>& getText) {
   std::string line;
   for (size_t column = 0; column < numColumns; column++) {
     if (column > 0) line += ", ";
-    line += getText(column);
+    AppendCsvText(line, getText(column));
   }
   OutputStream() << line << '\n';
 }

@@ -139,13 +139,15 @@ int Spawn(const sstring& program, std::vector<sstring> arguments, pid_t& pid, co
 
 }  // namespace
 
-long SpawnBackgroundProcess(const sstring& program, std::vector<sstring> arguments, bool independent, bool isSilent) {
+long SpawnBackgroundProcess(const sstring& program, std::vector<sstring> arguments, bool independent, bool isSilent,
+                            int input) {
   CompleteArguments(program, arguments, independent);
   sstring message = "Spawning background process: " + DescribeCommandLine(program, arguments);
   LogToMessagesFile(message);
   DebugLine(Debug::Files, message);
   pid_t pid;
-  const SpawnOptions options = {.ownSession = independent, .isSilent = isSilent || outputSwitches.carriesAnswer};
+  const SpawnOptions options = {
+      .input = input, .ownSession = independent, .isSilent = isSilent || outputSwitches.carriesAnswer};
   if (int error = Spawn(program, arguments, pid, options))
     throw PlainError("Error spawning background process: " + program + ": " + SystemErrorText(error));
   RememberBackgroundProcess(pid);

@@ -17,7 +17,7 @@ inline void (*completeOwnArguments)(std::vector<std::string>& arguments, bool in
 // process ends neither with the master process nor with the terminal. What a silent one prints is thrown away, as it is
 // where the standard output carries an answer.
 long SpawnBackgroundProcess(const sstring& program, std::vector<sstring> arguments, bool independent = false,
-                            bool isSilent = false);
+                            bool isSilent = false, int input = 0);
 // Runs a program to its end and returns its wait status; that of exit code 127 when it cannot be started. When
 // `isEnough`, which is asked several times a second, returns true, the program goes on alone, and the status is 0. One
 // that leads a group can be ended by EndProcessGroup; Ctrl-C does not reach it. Its errors go to this descriptor.

@@ -103,6 +103,7 @@ class alignas(64) ConfigNode {
   bool IsInRootTree();
   void Load();
   void Unload();  // the next access reads the file again
+  bool IsFromFile() const { return file == NodeFile::NodeFile; }
   // Writes the node and all below it into its own file: a.b goes to LogAnalysisInfo/a/b.cfg.
   void SaveToFile();
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -18,8 +19,8 @@ struct Hooks {
   // script/: a template with its references and embedded statements replaced; the same for the text of a node.
   std::string (*expandText)(RunContext& ctx, std::string_view text) = nullptr;
   std::string (*expandNode)(ConfigNode* node) = nullptr;
-  // database/: deletes the database of a profile that is about to be deleted, wherever it lies, and its part in jobs.
-  void (*deleteProfile)(ConfigNode* profile) = nullptr;
+  // database/: deletes the database of a profile, wherever it lies, its files, and its part in jobs.
+  void (*deleteProfile)(ConfigNode* profile, const std::function<void()>& deleteFiles) = nullptr;
   // reports/: adds the cross-reference groups by which each report of the profile is answered from totals.
   void (*groupsForReports)(Profile& profile, std::vector<XrefGroup>& groups) = nullptr;
   // app/: runs the routine lib.verify_default_data_existence, which creates data that an installation lacks.

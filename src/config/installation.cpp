@@ -27,6 +27,10 @@ std::string GetLockPath(std::string_view name) {
   return locks + "/" + std::string(name) + ".lock";
 }
 
+std::string GetSettingsLockPath(std::string_view profile) {
+  return GetLockPath("settings_" + std::string(profile));
+}
+
 std::string GetTalkbackDirectory(std::string_view profile) {
   return logAnalysisInfoDirectory + "talkback/profiles/" + std::string(profile) + "/";
 }

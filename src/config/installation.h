@@ -9,6 +9,8 @@ const sstring& GetLogAnalysisInfoDirectory();
 void SetLogAnalysisInfoDirectory(const sstring& path);
 // The file for a lock of the installation: "Locks/users.lock". Its directory exists then.
 std::string GetLockPath(std::string_view name);
+// Held by who reads a profile, changes it and writes it.
+std::string GetSettingsLockPath(std::string_view profile);
 // What is told of the first build of a profile, and was (app/talkback.h). It goes with the profile.
 std::string GetTalkbackDirectory(std::string_view profile);
 // Whether this user may write there. Others can do what needs no file of its own, such as lists and process_logs.

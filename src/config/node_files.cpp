@@ -8,6 +8,7 @@
 #include <cstring>
 #include <string_view>
 
+#include "base/cfg_tokenizer.h"
 #include "base/directories.h"
 #include "base/errors.h"
 #include "base/file_lock.h"
@@ -115,6 +116,32 @@ sstring ConfigNode::GetPathWithoutEnding() const {
     path.insert(0, *node->name);
   }
   return GetLogAnalysisInfoDirectory() + path;
+}
+
+size_t FindFirstLine(ConfigNode* node) {
+  std::vector<std::string> way;  // the names from the node that has a file
+  ConfigNode* owner = node;
+  for (; owner && !owner->IsFromFile(); owner = owner->GetParent()) way.insert(way.begin(), owner->GetName());
+  if (!owner || owner == node || owner->GetParent() == node->GetContext().processState.profiles) return 1;
+  way.insert(way.begin(), owner->GetName());
+  const std::string path = owner->GetFilePath();
+  const std::string text = ReadFileIfExists(path).value_or("");
+  CfgTokenizer words(text, path);
+  std::vector<std::string> groups;
+  while (words.Next()) {
+    if (words.Is("}") && !groups.empty()) {
+      groups.pop_back();
+      continue;
+    }
+    groups.emplace_back(words.Token());
+    if (!words.Next() || !words.Is("=")) break;
+    const size_t line = words.Line();
+    if (!words.Next()) break;
+    if (words.Is("{")) continue;
+    if (groups == way) return line;
+    groups.pop_back();
+  }
+  return 1;
 }
 
 sstring ConfigNode::GetValueFilePath() {
@@ -267,16 +294,18 @@ sstring GetFormerFile(ConfigNode* profile) {
 }
 
 void DeleteProfile(ConfigNode* profile) {
-  if (hooks.deleteProfile) hooks.deleteProfile(profile);
   ProcessState& state = profile->GetContext().processState;
   const char* name = profile->GetName();
-  sstring file = profile->GetFilePath();  // refuses a name that leads elsewhere
+  const sstring file = profile->GetFilePath();  // refuses a name that leads elsewhere
+  const auto deleteFiles = [&] {
+    DeleteFileRetry(file);
+    unlink(GetFormerFile(profile).c_str());
+  };
+  hooks.deleteProfile ? hooks.deleteProfile(profile, deleteFiles) : deleteFiles();
   if (state.profile == profile) state.profile = nullptr;
   ClearIfValueIs(state.internal, "profile_name", name);
   ClearIfValueIs(state.internal, "config", name);
   ClearIfValueIs(state.commandLine, "profile", name);
-  DeleteFileRetry(file);
-  unlink(GetFormerFile(profile).c_str());
   DeleteDirectoryTree(GetTalkbackDirectory(name));
   TakeProfileFromUsers(profile->GetContext(), name);
   state.profiles->DeleteSubnode(profile);

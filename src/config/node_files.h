@@ -10,6 +10,9 @@ class RunContext;
 // ".cfg". A file that does not exist is an error.
 void ReadConfigFile(ConfigNode* node, const sstring& name, CfgKind kind = CfgKind::Text);
 
+// The line of its file on which the text of the node begins. 1 for profiles, whose texts people edit on pages.
+size_t FindFirstLine(ConfigNode* node);
+
 // Writes the node into a file, with the permissions of a profile: with the comments of the old file, and without the
 // options that were given for this run. The old file is replaced when the new one is complete.
 void WriteConfigFile(ConfigNode* node, const sstring& path);

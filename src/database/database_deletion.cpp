@@ -18,6 +18,17 @@
 
 namespace {
 
+void DeleteDatabase(Profile& profile) {
+  RequireOwnPlace(profile);
+  ForgetDamagedInfo(profile);
+  DropServerTables(profile);
+  const std::string main = profile.GetMainDirectory();
+  DirectoryBeside::RemoveAbandoned(main);
+  MoveToDeleteMe(main);
+  DeleteOutcomes(profile.GetDatabaseDirectory());
+  profile.GetDatabaseInfo().Clear();
+}
+
 // For a profile that is about to be deleted.
 void DeleteDatabaseOfProfile(ConfigNode* node) {
   Profile& profile = GetProfile(node);
@@ -29,7 +40,7 @@ void DeleteDatabaseOfProfile(ConfigNode* node) {
     return;  // what is there belongs to others, and stays
   }
   try {
-    DeleteProfileDatabase(profile);
+    DeleteDatabase(profile);
   } catch (const ConnectionLost& error) {
     throw Error("$lang_messages.ERROR_DELETING_SERVER_TABLES",
                 {profile.GetName(), GetErrorText(node->GetContext(), error)});
@@ -39,8 +50,13 @@ void DeleteDatabaseOfProfile(ConfigNode* node) {
 }
 
 const bool hooksRegistered = [] {
-  hooks.deleteProfile = [](ConfigNode* node) {
-    DeleteDatabaseOfProfile(node);
+  hooks.deleteProfile = [](ConfigNode* node, const std::function<void()>& deleteFiles) {
+    ReadSchedule(node->GetContext());  // a mistake there comes to light while all is whole
+    {
+      const DatabaseWriting lock(GetProfile(node));  // an update that waits for it finds no profile
+      DeleteDatabaseOfProfile(node);
+      deleteFiles();
+    }
     TakeProfileFromJobs(node->GetContext(), node->GetName());
   };
   return true;
@@ -50,12 +66,5 @@ const bool hooksRegistered = [] {
 
 void DeleteProfileDatabase(Profile& profile) {
   const DatabaseWriting lock(profile);
-  RequireOwnPlace(profile);
-  ForgetDamagedInfo(profile);
-  DropServerTables(profile);
-  const std::string main = profile.GetMainDirectory();
-  DirectoryBeside::RemoveAbandoned(main);
-  MoveToDeleteMe(main);
-  DeleteOutcomes(profile.GetDatabaseDirectory());
-  profile.GetDatabaseInfo().Clear();
+  DeleteDatabase(profile);
 }

@@ -115,9 +115,14 @@ void RemoveAllMarks(SQLDatabase& database) {
   RemoveMarks(database, {hierarchyMarks, sessionMarkName, xrefMarks});
 }
 
-void RunAll(const std::vector<Job>& jobs, bool inThreads) {
+void RunStep(RunContext& ctx, const char* step, const std::vector<Job>& jobs, bool inThreads) {
+  StartProgressStep(ctx, step, static_cast<double>(jobs.size()));
   if (inThreads) return RunJobs(jobs);
-  for (const Job& job : jobs) job();
+  TaskProgress* progress = FindTaskProgress(ctx);
+  for (size_t i = 0; i < jobs.size(); i++) {
+    if (progress) progress->SetPosition(static_cast<double>(i));
+    jobs[i]();
+  }
 }
 
 // The first row of the main table that some table still needs. Rows in front of it can be on a server alone.
@@ -144,13 +149,11 @@ void MakeAll(SQLDatabase& database, const UpkeepPlan& plan) {
   constexpr uint64_t fewRows = 20'000;  // they take less time than starting threads
   const bool inThreads = mark.CountNewRows() > fewRows;
   if (database.GetFirstRowHere() > 0) database.BringRowsHere(FindFirstNeededRow(files, plan, database.GetNumRows()));
-  StartProgressStep(ctx, hierarchyStep, 1);
-  RunAll(GetHierarchyJobs(plan, files), inThreads);
-  StartProgressStep(ctx, otherStep, 1);
+  RunStep(ctx, hierarchyStep, GetHierarchyJobs(plan, files), inThreads);
   std::vector<Job> others = GetXrefJobs(plan, files);
   if (plan.sessions) others.push_back([&] { UpdateSessionTable(files, *plan.sessions); });
   constexpr uint64_t manyRows = 10'000'000;  // each table takes up to a gigabyte of memory: one after the other
-  RunAll(others, inThreads && mark.CountNewRows() < manyRows);
+  RunStep(ctx, otherStep, others, inThreads && mark.CountNewRows() < manyRows);
   FinishProgressStep(ctx, otherStep);
   mark.Write(files, plan);
 }

@@ -11,6 +11,7 @@
 #include "config/config_node.h"
 #include "config/encrypted_values.h"
 #include "config/node_access.h"
+#include "net/punycode.h"
 
 namespace {
 
@@ -164,6 +165,7 @@ ServerAddress ReadServerAddress(ConfigNode* entry) {
     isValid = isValid && !HasControlCharacter(*text);
   }
   if (!isValid) RaiseInvalid(url);
+  address.host = ToNetworkName(address.host);
   if (IsWeb(address) && !address.pathname.starts_with('/')) address.pathname.insert(0, "/");
   return address;
 }

@@ -38,17 +38,7 @@ class CsvText {
   void AddText(std::string_view value) {
     StartCell();
     const bool isDisarmed = format.isForSpreadsheets && IsFormula(value);
-    if (value.find_first_of(",\"\n\r") == value.npos) {
-      if (isDisarmed) text += '\'';
-      text += value;
-      return;
-    }
-    text += isDisarmed ? "\"'" : "\"";
-    for (char c : value) {
-      if (c == '"') text += '"';
-      text += c;
-    }
-    text += '"';
+    isDisarmed ? AppendCsvText(text, "'" + std::string(value)) : AppendCsvText(text, value);
   }
   template <class Number>
   void AddNumber(Number number) {
@@ -127,6 +117,19 @@ void AddCell(CsvText& csv, ReportFields& fields, const ReportColumn& column, con
 }
 
 }  // namespace
+
+void AppendCsvText(std::string& line, std::string_view text) {
+  if (text.find_first_of(",\"\n\r") == text.npos) {
+    line += text;
+    return;
+  }
+  line += '"';
+  for (const char c : text) {
+    if (c == '"') line += '"';
+    line += c;
+  }
+  line += '"';
+}
 
 void WriteCsvTable(ReportFields& fields, ElementAnswer& answer, CsvFormat format,
                    const std::function<void(std::string_view)>& write) {

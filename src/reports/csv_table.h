@@ -1,6 +1,7 @@
 #pragma once
 
 #include <functional>
+#include <string>
 #include <string_view>
 
 #include "reports/element_answer.h"
@@ -15,6 +16,9 @@ struct CsvFormat {
   // and all durations are in seconds.
   bool isForSpreadsheets = false;
 };
+
+// Adds a text to a line of comma-separated ones: in quotes, when it holds a comma, a quote or a line end.
+void AppendCsvText(std::string& line, std::string_view text);
 
 // Writes the rows of an element as comma-separated text, with a line of headings: items as people read them, numbers
 // without dividers.

@@ -362,10 +362,10 @@ class FilterReader {
   }
 
   FilterCondition ReadDateRange(size_t start) {
-    const std::string_view first = ReadDate();
+    const TimeRange first = ReadPeriod(ReadDate());
     if (!Take("-")) RaiseMalformed(start);
     SkipBlanks();
-    return MakeDuring(GetTimeBetween(ReadPeriod(first), ReadPeriod(ReadDate())));
+    return MakeDuring(GetTimeBetween(first, ReadPeriod(ReadDate())));
   }
 
   // A time follows its date behind one blank.

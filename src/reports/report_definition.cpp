@@ -5,6 +5,7 @@
 #include "base/errors.h"
 #include "config/config_node.h"
 #include "config/node_access.h"
+#include "config/profile.h"
 #include "reports/filter_condition.h"
 
 ReportElement::ReportElement(Profile& profile, ConfigNode* node, std::string_view reportNumber)
@@ -49,6 +50,14 @@ void ReportElement::ReadOrder(std::string_view order) {
   if (sortColumn != -1 && columns[sortColumn].isPartOfTotal) number = sortColumn;
 }
 
+// Whether it lists a field that the database gets with its next build.
+static bool IsOfNextBuild(Profile& profile, ConfigNode* element) {
+  ConfigNode* header = element->FindSubnode("header");
+  if (!header || header->GetSubnodeCount() == 0) return false;
+  ConfigNode* first = header->Subnodes()[0];
+  return profile.GetDatabaseInfo().LacksFieldOfProfile(OptionText(first, "field_name", first->GetName()));
+}
+
 ReportDefinition::ReportDefinition(Profile& profile, ConfigNode* node) : number(OptionText(node, "number")) {
   if (number.empty()) number = GetMainNumber(profile);
   ConfigNode* group = node->FindSubnode("report_elements");
@@ -59,7 +68,12 @@ ReportDefinition::ReportDefinition(Profile& profile, ConfigNode* node) : number(
   }
   filters = OptionText(node, "filters");
   listsShown = OptionInt(node, "lists_shown", allLists);
-  for (ConfigNode* element : group->Subnodes()) elements.emplace_back(profile, element, number);
+  std::vector<ConfigNode*> present = group->Subnodes();
+  std::erase_if(present, [&](ConfigNode* element) { return IsOfNextBuild(profile, element); });
+  // A report on nothing else raises, and so says when it comes.
+  for (ConfigNode* element : present.empty() ? group->Subnodes() : present) {
+    elements.emplace_back(profile, element, number);
+  }
 }
 
 void CheckReport(Profile& profile, ConfigNode* report) {

@@ -52,8 +52,8 @@ struct ReportDefinition {
   bool isSingleElement = false;
   std::string number;  // of the graph
   std::string filters;
-  int listsShown = allLists;  // the first ones of fields that have some items, but not too many
-  std::vector<ReportElement> elements;
+  int listsShown = allLists;            // the first ones of fields that have some items, but not too many
+  std::vector<ReportElement> elements;  // without those on fields of the next build, as long as there are others
 
   static constexpr int allLists = -1;
 };

@@ -1,13 +1,14 @@
 #include "tasks/background_task.h"
 
+#include <fcntl.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
-#include <cstdio>
 #include <ctime>
 #include <functional>
 #include <utility>
 
+#include "base/descriptor.h"
 #include "base/files.h"
 #include "base/processes.h"
 #include "base/system_facts.h"
@@ -18,6 +19,7 @@
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "config/task_files.h"
+#include "tasks/error_report.h"
 #include "tasks/profile_outputs.h"
 #include "tasks/safe_points.h"
 #include "tasks/task_state.h"
@@ -78,17 +80,33 @@ std::function<bool(long)> MakeEndOfPatience(const BackgroundTask& task) {
 // The errors of a command go on to those of this process as they come. The last line stays.
 class CommandErrors {
  public:
-  ~CommandErrors() {
-    if (file) fclose(file);
+  CommandErrors() {
+    int ends[2];
+    if (pipe2(ends, O_CLOEXEC) != 0) return;
+    output = Descriptor(ends[0]);
+    input = Descriptor(ends[1]);
+    fcntl(output.Get(), F_SETFL, O_NONBLOCK);
+    constexpr int mostForUsers = 1 << 20;
+    fcntl(output.Get(), F_SETPIPE_SZ, mostForUsers);  // it is emptied some times a second
   }
-  int GetDescriptor() const { return file ? fileno(file) : STDERR_FILENO; }
-  void PassOn() {
+  int GetDescriptor() const { return input.IsOpen() ? input.Get() : STDERR_FILENO; }
+  // False when nobody can write any more.
+  bool PassOn() {
     char buffer[4096];
-    for (ssize_t n; file && (n = pread(fileno(file), buffer, sizeof buffer, passedOn)) > 0; passedOn += n) {
+    ssize_t n = 0;
+    while (output.IsOpen() && (n = read(output.Get(), buffer, sizeof buffer)) > 0) {
       (void)!write(STDERR_FILENO, buffer, static_cast<size_t>(n));
       end.append(buffer, static_cast<size_t>(n));
       end.erase(0, end.size() - std::min(end.size(), sizeof buffer));
     }
+    return n < 0;
+  }
+  // The command has ended. What it has left running may go on writing: nobody waits for that, and nothing keeps it.
+  void Finish() {
+    input.Close();
+    if (!PassOn()) return;
+    fcntl(output.Get(), F_SETFL, 0);
+    Attempt([&] { SpawnBackgroundProcess("cat", {}, true, true, output.Get()); });
   }
   std::string GetLastLine() const {
     std::string text = end.substr(0, end.find_last_not_of(" \r\n") + 1);
@@ -98,8 +116,7 @@ class CommandErrors {
   }
 
  private:
-  FILE* const file = tmpfile();
-  off_t passedOn = 0;
+  Descriptor output, input;  // of a pipe: a command may open /dev/stderr anew
   std::string end;
 };
 
@@ -122,10 +139,10 @@ int RunUntilCancelled(const BackgroundTask& task, const sstring& program, const 
   };
   const int status = RunForegroundProcess(program, arguments, isEnough, isCommand,
                                           isCommand ? errors->GetDescriptor() : STDERR_FILENO);
-  if (isCommand) errors->PassOn();
-  if (!IsCancelRequested()) return status;
-  if (isCommand) EndProcessGroup(process);
-  EndCancelledTask();
+  if (isCommand && IsCancelRequested()) EndProcessGroup(process);
+  if (isCommand) errors->Finish();
+  if (IsCancelRequested()) EndCancelledTask();
+  return status;
 }
 
 int RunAndWait(RunContext& ctx, const BackgroundTask& task, const sstring& program,

@@ -5,6 +5,7 @@
 #include "base/debug_output.h"
 #include "base/directories.h"
 #include "base/errors.h"
+#include "base/files.h"
 #include "base/system_facts.h"
 #include "config/config_node.h"
 #include "config/installation.h"
@@ -48,6 +49,11 @@ void AwaitLock(const Profile& profile, FileLock& lock) {
   }
 }
 
+// Somebody may have deleted it since this run began.
+bool WasDeleted(const Profile& profile) {
+  return profile.GetNode()->IsFromFile() && !FileExists(profile.GetNode()->GetFilePath());
+}
+
 }  // namespace
 
 void LockDatabaseForWriting(const Profile& profile) {
@@ -55,6 +61,7 @@ void LockDatabaseForWriting(const Profile& profile) {
   CreateParentDirectories(path);
   auto lock = std::make_unique<DatabaseWriteLock>(path);
   AwaitLock(profile, lock->file);
+  if (WasDeleted(profile)) throw Error("$lang_messages.ERROR_NO_PROFILE_FITS", {profile.GetName()});
   profile.GetContext().State<TaskState>().databaseWriteLock = std::move(lock);
   WriteTaskFile(profile.GetContext(), TaskFile::WritingDB, "true");
 }

@@ -11,6 +11,7 @@
 #include "config/ipc_files.h"
 #include "config/messages.h"
 #include "config/node_access.h"
+#include "config/node_files.h"
 #include "config/process_state.h"
 #include "config/task_files.h"
 #include "tasks/task_log.h"
@@ -36,16 +37,26 @@ static bool Ships(RunContext& ctx, std::string_view place) {
   });
 }
 
+// "actions.greet.expression:12" for line 3 of that text, which begins further down in its file.
+static std::string ToLineOfFile(RunContext& ctx, const std::string& place) {
+  const size_t colon = place.rfind(':');
+  ConfigNode* node = ctx.processState.root->GetSubnodeByPath(place.substr(0, colon));
+  if (!node) return place;
+  return place.substr(0, colon + 1) + std::to_string(atoi(place.c_str() + colon + 1) + FindFirstLine(node) - 1);
+}
+
 std::string FindOwnScript(RunContext& ctx, const Error& error, std::string_view message) {
-  std::string found;
-  Attempt([&] {  // the list of files may be damaged
+  std::string found, shown;
+  Attempt([&] {  // any of these files may be damaged
     std::istringstream position(error.scriptPosition);
     for (std::string line; found.empty() && std::getline(position, line);) {
       const size_t start = line.rfind(" at ");
       if (start != line.npos && !Ships(ctx, line.substr(start + 4))) found = line.substr(start + 4);
     }
+    shown = found;
+    if (!found.empty()) shown = ToLineOfFile(ctx, found);
   });
-  return found.empty() || Contains(message, found) ? "" : " (" + found + ")";
+  return shown.empty() || Contains(message, found) ? "" : " (" + shown + ")";
 }
 
 void ReportError(RunContext& ctx, const Error& error) {

@@ -227,11 +227,15 @@ bool ReadJobOutcome(std::string_view job, ConfigNode* outcome) {
   return false;
 }
 
+const std::vector<ConfigNode*>& ReadSchedule(RunContext& ctx) {
+  ctx.processState.schedule = ReadGroupAgain(ctx, "schedule");
+  return ctx.processState.schedule->Subnodes();
+}
+
 void TakeProfileFromJobs(RunContext& ctx, std::string_view profile) {
   const FileLock lock(GetLockPath("schedule"));
-  ConfigNode* schedule = ctx.processState.schedule = ReadGroupAgain(ctx, "schedule");
   bool isChanged = false;
-  for (ConfigNode* job : schedule->Subnodes()) {
+  for (ConfigNode* job : ReadSchedule(ctx)) {
     ConfigNode* actions = job->FindSubnode("actions");
     std::vector<ConfigNode*> doomed = actions ? actions->Subnodes() : std::vector<ConfigNode*>();
     std::erase_if(doomed, [&](ConfigNode* action) { return OptionText(action, "profile") != profile; });
@@ -243,5 +247,5 @@ void TakeProfileFromJobs(RunContext& ctx, std::string_view profile) {
       for (ConfigNode* action : doomed) actions->DeleteSubnode(action);
     }
   }
-  if (isChanged) schedule->SaveToFile();
+  if (isChanged) ctx.processState.schedule->SaveToFile();
 }

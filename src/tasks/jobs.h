@@ -41,6 +41,9 @@ std::string GetJobRunLockPath(std::string_view job, long process);
 // as long as it tries to deliver mails that had to wait.
 bool ReadJobOutcome(std::string_view job, ConfigNode* outcome);
 
+// The jobs, as they are in the file by now. Raises when it holds a mistake.
+const std::vector<ConfigNode*>& ReadSchedule(RunContext& ctx);
+
 // For a profile that is deleted: the actions that name just it go. A job that has no others keeps them, and is switched
 // off.
 void TakeProfileFromJobs(RunContext& ctx, std::string_view profile);

@@ -34,6 +34,7 @@ void ExitIfMasterProcessGone() {
 }
 
 void DoPeriodicTasks(RunContext& ctx, bool handleRequests) {
+  tzset();  // somebody may have changed the time zone of the machine
   // Somebody may still read what was deleted, and pages put there what they need until their end.
   const int longestPage = GetOptionInt(ctx, "miscellaneous.ipc_timeout", 0);
   EmptyTrash(std::max(longestPage, 60));

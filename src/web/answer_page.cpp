@@ -2,6 +2,7 @@
 // nothing before it is known who sent it.
 
 #include <algorithm>
+#include <ctime>
 
 #include "base/digests.h"
 #include "base/errors.h"
@@ -219,6 +220,7 @@ void AnswerWithinLimit(RunContext& ctx, const PageRequest& request) {
 }  // namespace
 
 PageAnswer AnswerPageRequest(const PageRequest& request, SignInGuard& guard) {
+  tzset();  // somebody may have changed the time zone of the machine
   ProcessState state;
   RunContext ctx(state);
   WebState& web = ctx.State<WebState>();

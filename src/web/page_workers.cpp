@@ -52,8 +52,16 @@ PageWorkers::PageWorkers(EventLoop& loop, size_t count, std::chrono::seconds tim
   StartMissingWorkers(Clock::now());
 }
 
+// Whoever has started the server finds none of its processes behind it, unless one must end what it writes.
 PageWorkers::~PageWorkers() {
-  for (const auto& [pid, worker] : workers) kill(pid, SIGTERM);
+  for (const auto& [pid, worker] : workers) {
+    kill(pid, SIGTERM);
+    ended.push_back(pid);
+  }
+  const auto end = Clock::now() + timeToEnd;
+  for (const pid_t pid : ended) {
+    while (waitpid(pid, nullptr, WNOHANG) == 0 && Clock::now() < end) SleepMilliseconds(1);
+  }
 }
 
 // --- Processes

@@ -57,6 +57,7 @@ int OpenListeningSocket(const std::string& host, uint16_t port) {
   if (descriptor >= 0) return descriptor;
   if (errno == 0) throw Error("$lang_messages.ERROR_RESOLVING_HOSTNAME2", {host});
   if (errno == EACCES) throw Error("$lang_messages.ERROR_PORT_OF_ROOT", {std::to_string(port)});
+  if (errno == EADDRNOTAVAIL) throw Error("$lang_messages.ERROR_FOREIGN_ADDRESS", {host});
   throw Error("$lang_messages.ERROR_STARTING_SERVER",
               {std::to_string(port), host.empty() ? "this machine" : host, reason});
 }

@@ -81,7 +81,7 @@ const BuiltinFamily settingsBuiltins{
 }  // namespace
 
 void LockSettings(RunContext& ctx, std::string_view profile) {
-  ctx.State<WebState>().settings.lock = std::make_unique<FileLock>(GetLockPath("settings_" + std::string(profile)));
+  ctx.State<WebState>().settings.lock = std::make_unique<FileLock>(GetSettingsLockPath(profile));
 }
 
 void ApplySettings(RunContext& ctx, const AddressFields& form, std::string_view groups) {

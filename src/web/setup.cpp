@@ -63,10 +63,11 @@ bool IsSetUp(RunContext& ctx) {
 
 std::string GetSetupCode() {
   const std::string path = GetCodePath();
-  if (auto code = ReadFileIfExists(path); code && code->size() > codeLength) return *code;
+  if (auto code = ReadFileIfExists(path); code && code->size() > codeLength)
+    return std::string(TrimTrailingWhitespace(*code));
   FileReplacement file(path, 0600);
   const std::string code = MakeCode();
-  file.Write(code);
+  file.Write(code + "\n");
   file.Finish();
   return code;
 }

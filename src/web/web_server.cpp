@@ -11,6 +11,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <ctime>
 #include <tuple>
 #include <vector>
 
@@ -214,6 +215,7 @@ void WebServer::GiveBackMemory() {
 }
 
 void WebServer::CheckTime() {
+  tzset();  // somebody may have changed the time zone of the machine, in which page tags are noted
   const Clock::time_point now = Clock::now();
   std::vector<uint64_t> over;
   for (const auto& [id, client] : clients) {

@@ -80,7 +80,7 @@ TEST_F(TableIndicesTest, AreRightFromCopiesOfTheCells) {
   indices.Update("page");
   addRows(150'000);
   for (const char* column : {"n", "host", "browser"}) indices.Add(column, column);
-  indices.CopyNewCells(150'000);
+  indices.CopyNewCells(100'000);
   for (const char* column : {"n", "page", "host", "browser"}) indices.Update(column);
   for (colnum_t col = 0; col < 4; col++) ExpectIndexIsRight(*table, col);
 }

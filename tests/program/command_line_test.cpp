@@ -132,6 +132,12 @@ TEST_F(CommandLineTest, MistakesInScriptsAreNamedWithTheirPlace) {
     AddAction("wrong", script);
     EXPECT_THAT(Run({"-a", "wrong"}).errors, HasSubstr("actions.wrong.expression")) << script;
   }
+  for (const auto& [script, place] :
+       {std::pair("error('No!')", "(actions.late.expression:4)"), {"nosuch(1);", "(line 4)"}}) {
+    WriteFile("actions/late.cfg",
+              "# The file counts\nlate = {\n  expression = \"\n" + std::string(script) + "\n\"\n}\n");
+    EXPECT_THAT(Run({"-a", "late"}).errors, HasSubstr(place));
+  }
   AddAction("done", "error('No error -- exit')");
   const RunResult done = Run({"-a", "done"});
   EXPECT_EQ(done.status, 0) << "a script ends the run like this";
@@ -150,6 +156,9 @@ TEST_F(CommandLineTest, ErrorsNameDataOfAnotherBuild) {
   std::filesystem::remove(logAnalysisInfo + "language/english/lang_messages.cfg");
   WriteFile("checksums.cfg", "checksums = { files = { } }");
   EXPECT_THAT(Run({"-a", "no_such_action"}).errors, HasSubstr("scripts/install-data " + logAnalysisInfo));
+  std::filesystem::remove(logAnalysisInfo + "checksums.cfg");
+  std::filesystem::create_directory(logAnalysisInfo + "checksums.cfg");  // no list can be read there
+  EXPECT_EQ(Run({"-a", "no_such_action"}).status, 255);
 }
 
 TEST_F(CommandLineTest, PasswordsStayHidden) {

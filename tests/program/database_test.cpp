@@ -53,12 +53,12 @@ TEST_P(DatabaseTest, HasEachLogLineOnceWhateverBecomesOfTheFiles) {
   Output({"-p", "web", "-a", "update_database"});
 
   // The log is rotated, and the new one has begun.
-  WriteFile("logs/access.log.1", ReadFile("logs/access.log") + Line(3, "/b", 40));
-  WriteFile("logs/access.log", Line(4, "/b", 50));
+  WriteFile("logs/access.log.1", ReadFile("logs/access.log") + Line(3, "/b,c", 40));
+  WriteFile("logs/access.log", Line(4, "/b,c", 50));
   const std::filesystem::path older = logAnalysisInfo + "logs/access.log.1";
   std::filesystem::last_write_time(older, std::filesystem::last_write_time(older) - std::chrono::hours(1));
   Output({"-p", "web", "-a", "update_database"});
-  EXPECT_EQ(HitsOfPages(), "page, hits, size\n/a/{default}, 2, 50\n/b, 2, 90\n/{default}, 1, 10\n");
+  EXPECT_EQ(HitsOfPages(), "page, hits, size\n/a/{default}, 2, 50\n\"/b,c\", 2, 90\n/{default}, 1, 10\n");
   EXPECT_EQ(Query("select loadorder, date_time, bottomleveldate from main_table where loadorder > 3"),
             isOwn ? "loadorder, date_time, bottomleveldate\n4, 1709438706, 03/Mar/2024 __:__:__\n"
                     "5, 1709525106, 04/Mar/2024 __:__:__\n"
@@ -66,7 +66,7 @@ TEST_P(DatabaseTest, HasEachLogLineOnceWhateverBecomesOfTheFiles) {
                     "5, 2024-03-04 04:05:06, 04/Mar/2024 __:__:__\n");
 
   Output({"-p", "web", "-a", "build_database"});
-  EXPECT_EQ(HitsOfPages(), "page, hits, size\n/a/{default}, 2, 50\n/b, 2, 90\n/{default}, 1, 10\n");
+  EXPECT_EQ(HitsOfPages(), "page, hits, size\n/a/{default}, 2, 50\n\"/b,c\", 2, 90\n/{default}, 1, 10\n");
 }
 
 // Pages show this of each profile.

@@ -146,6 +146,15 @@ TEST_F(HelpExamplesTest, AScriptMakesViewers) {
   EXPECT_THAT(Run(add).errors, HasSubstr("anna: "));
 }
 
+TEST_F(HelpExamplesTest, AScriptMailsNumbers) {
+  WriteFile("actions/mail_numbers.cfg", Example("own_scripts", "# Mails"));
+  MakeProfile("shop", "web.log", "");
+  EXPECT_THAT(Run({"-p", "shop", "-a", "mail_numbers", "-to", "anna@example.com", "-preferences.email.smtp_server",
+                   "127.0.0.1:1"})
+                  .errors,
+              HasSubstr("could not send a mail. There is no connection"));
+}
+
 TEST_F(HelpExamplesTest, LinksLeadToPagesAndTheirSections) {
   const std::regex link("(documentation&amp;doc=|help_link\\(')([a-z_]+)(#([^'\"]+))?");
   const std::string contents = ReadFile("docs/english/contents.cfg");

@@ -235,7 +235,8 @@ TEST_F(MailTest, TellsWhatHasFailedInAJob) {
       {"type = update_database profile = *", "web: Updating the database has failed. There is no log file"},
       {"type = send_report_by_email profile = web options = { rn = nosuch to = \"c@example.com\" }",
        "web: Mailing the report has failed. There is no report 'nosuch'"},
-      {"type = run_command command = \"exit 3\"", "The command of the job has failed (exit status 3)."},
+      {"type = run_command command = \"echo no reply >/dev/stderr; echo gone >&2; exit 3\"",
+       "The command of the job has failed (exit status 3). gone"},
       {"type = update_database profile = gone", "No profile is named 'gone'."},
       {"type = update_database profile = \"pattern:x*\"", "No profile is named 'x*'."},
   };
@@ -251,11 +252,11 @@ TEST_F(MailTest, TellsWhatHasFailedInAJob) {
   }
 }
 
-// Customers read of their own profiles alone.
+// Who is named beside different others gets one mail, too. Customers read of their own profiles alone.
 TEST_F(MailTest, AStepForSeveralProfilesSendsOneMailToEachAddress) {
   WriteFile("preferences.cfga", "preferences = { email = { smtp_server = \"" + server.GetPlace() + "\" } }");
   for (const std::string name : {"anna1", "anna2", "bert", "carl", "web"})
-    TellOf(name, name.substr(0, 4) + "@x.example");
+    TellOf(name, "The Boss <boss@x.example>, " + name.substr(0, 4) + "@x.example");
   std::string profile = ReadFile("profiles/carl.cfg");
   WriteFile("profiles/carl.cfg", profile.replace(profile.find("web.log"), 7, "gone.log"));
   WriteFile("schedule.cfg", R"(schedule = { job = { actions = { 0 = { type = update_database profile = "*" }
@@ -273,7 +274,8 @@ TEST_F(MailTest, AStepForSeveralProfilesSendsOneMailToEachAddress) {
   EXPECT_EQ(Run({"-a", "run_scheduler_task", "-tnn", "job"}).status, 255);
   EXPECT_THAT(ReadFile("JobOutcomes/job.outcome.cfg"), HasSubstr("(exit status 3). anna1"));
   auto mails = readMails();
-  EXPECT_EQ(server.CountMails(), 3 + 4) << "of what is done, and of the job";
+  EXPECT_EQ(server.CountMails(), 4 + 5) << "of what is done, and of the job";
+  EXPECT_THAT(mails["boss"], StartsWith("4 profiles: Updating the database is done|web: "));
   EXPECT_THAT(mails["anna"],
               AllOf(StartsWith("2 profiles: Updating the database is done|web: "), Not(HasSubstr("gone"))));
   EXPECT_THAT(mails["bert"],
@@ -285,7 +287,7 @@ TEST_F(MailTest, AStepForSeveralProfilesSendsOneMailToEachAddress) {
   mails = readMails();
   EXPECT_THAT(mails["anna"], StartsWith("2 profiles: Updating the database is done|web: "));
   EXPECT_THAT(mails["carl"], AllOf(StartsWith("web: Updating the database has failed|"), HasSubstr("gone.log")));
-  EXPECT_EQ(server.CountMails(), 7 + 4);
+  EXPECT_EQ(server.CountMails(), 9 + 6);
 }
 
 // A second time it may be the fault of the update, which would end each start of the server.
@@ -325,6 +327,9 @@ TEST_F(MailTest, AnActionFailsWithItsMailUnlessItSeesToThat) {
   EXPECT_THAT(careless.output, HasSubstr("done"));
   EXPECT_THAT(careless.errors, HasSubstr("nobody has this name"));
   EXPECT_EQ(Run({"-a", "careful"}).status, 0);
+  std::string action = ReadFile("actions/careful.cfg");
+  WriteFile("actions/careful.cfg", action.replace(action.find("nobody@"), 6, "anna"));
+  EXPECT_EQ(Run({"-a", "careful"}).status, 0) << "there is nothing to see to";
 }
 
 TEST_F(MailTest, TellsHowUpdatesHaveEnded) {

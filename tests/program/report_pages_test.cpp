@@ -1,11 +1,16 @@
 // The pages with reports, read as a browser reads them.
 
+#include <fcntl.h>
+#include <sys/file.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <deque>
 #include <filesystem>
+#include <fstream>
 #include <regex>
 #include <set>
+#include <thread>
 
 #include "program/program_test.h"
 #include "program/running_server.h"
@@ -201,14 +206,18 @@ TEST_F(ReportPagesTest, ReportsOfOnesOwnMayHaveSeveralTables) {
   profile.insert(profile.find(lists, profile.find(reports)) + lists.size(),
                  "answers = " + table + "{ server_response = { label = \"What we said\" } } }\n");
   profile.insert(profile.find(reports) + reports.size(),
-                 "mine = { label = \"Mine\" report_elements = { a = " + table + "{ page = \"\" hits = \"\" } } b = " +
-                     table + "{ hostname = \"\" hits = \"\" } label = \"Who came\" } } }\n");
+                 "mine = { label = \"Mine\" report_elements = { a = " + table +
+                     "{ page = \"\" hits = \"\" } label = \"What they saw\" } b = " + table +
+                     "{ hostname = \"\" hits = \"\" } label = \"Who came\" } c = { report_element_type = calendar } "
+                     "d = { report_element_type = individual_sessions } } }\n");
   WriteFile("profiles/web.cfg", profile);
   profile.replace(profile.find("web = {"), 3, "Site-2");
   WriteFile("profiles/Site-2.cfg", profile);
   EXPECT_THAT(Page("/?dp=report&p=Site-2&r=mine"), HasSubstr("This profile has no data yet."));
-  EXPECT_THAT(Page("/?dp=report&p=web&r=mine&s=page"),
-              AllOf(HasSubstr(">/docs/</a>"), HasSubstr("Who came</h2>"), HasSubstr(">10.0.0.1</a>")));
+  EXPECT_THAT(
+      Page("/?dp=report&p=web&r=mine&s=page"),
+      AllOf(HasSubstr("What they saw</h2>"), HasSubstr(">/docs/</a>"), HasSubstr("Who came</h2>"),
+            HasSubstr(">10.0.0.1</a>"), HasSubstr("<div class=\"months\">"), HasSubstr("Session, and its pages")));
   EXPECT_THAT(Page("/?dp=report&p=web"), AllOf(HasSubstr(">What we said</h2>"), HasSubstr(">200 OK</a>")));
   const std::string tables = logAnalysisInfo + "mine.csv";
   EXPECT_EQ(Output({"-p", "web", "-a", "export_csv_table", "-rn", "mine", "-of", tables}), "");
@@ -220,6 +229,8 @@ TEST_F(ReportPagesTest, AFaultInOneReportStaysThere) {
   std::string profile = ReadFile("profiles/web.cfg");
   const std::string header = "            header = {\n              hostname = \"\"\n";
   profile.insert(profile.find(header) + header.size(), "downloads = \"\"\n");
+  const std::string lists = "        report_elements = {\n";  // of the overview
+  profile.insert(profile.find(lists) + lists.size(), "section = { " + table + "{ section = \"\" } }\n");
   profile.insert(profile.rfind('}'), R"(
     log = { fields = { section = "" } }
     database = { fields = {
@@ -244,6 +255,47 @@ TEST_F(ReportPagesTest, AFaultInOneReportStaysThere) {
   EXPECT_THAT(run.errors,
               AllOf(HasSubstr("Report wrong: "), HasSubstr("Report section: "), HasSubstr("Report empty: ")));
   EXPECT_THAT(ReadFile("out/log_entries.html"), AllOf(HasSubstr("\"hostname.html\""), Not(HasSubstr("wrong.html"))));
+}
+
+TEST_F(ReportPagesTest, SettingsSavedWhileTheProfileIsMadeAnewStay) {
+  std::filesystem::create_directory(logAnalysisInfo + "Locks");
+  const int form = open((logAnalysisInfo + "Locks/settings_web.lock").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
+  ASSERT_EQ(flock(form, LOCK_EX), 0);
+  struct stat file = {};
+  fstat(form, &file);
+  const std::string inode = ":" + std::to_string(file.st_ino) + " ";
+  std::thread run([this] { Output({"-p", "web", "-a", "recreate_profile"}); });
+  EXPECT_TRUE(WaitFor([&] {
+    std::ifstream locks("/proc/locks");
+    for (std::string line; std::getline(locks, line);) {
+      if (line.find("->") != line.npos && line.find(inode) != line.npos) return true;
+    }
+    return false;
+  }));
+  std::string profile = ReadFile("profiles/web.cfg");
+  WriteFile("profiles/web.cfg", profile.replace(profile.find("label = \"web\""), 13, "label = \"Our site\""));
+  close(form);
+  run.join();
+  EXPECT_THAT(ReadFile("profiles/web.cfg"), HasSubstr("label = \"Our site\""));
+}
+
+TEST_F(ReportPagesTest, AProfileIsDeletedWholeOrNotAtAll) {
+  Page("/?dp=settings&p=web");
+  WriteFile("schedule.cfg", "schedule = { job = {\n");
+  EXPECT_THAT(browser->Post("/?dp=settings&p=web", "delete=true").body, HasSubstr("schedule.cfg"));
+  EXPECT_TRUE(Exists("profiles/web.cfg") && Exists("Databases/web/main/info.cfg"));
+  std::filesystem::remove(logAnalysisInfo + "schedule.cfg");
+
+  // An update has begun, and waits until the profile is gone.
+  const int writer = open((logAnalysisInfo + "Locks/web/db_write_lock").c_str(), O_RDWR | O_CLOEXEC);
+  ASSERT_EQ(flock(writer, LOCK_EX), 0);
+  RunResult update;
+  std::thread run([&] { update = Run({"-p", "web", "-a", "update_database"}); });
+  EXPECT_TRUE(WaitFor([&] { return ReadFile("TaskLog").find("BEGIN_TASK\tupdate_database") != std::string::npos; }));
+  std::filesystem::remove(logAnalysisInfo + "profiles/web.cfg");
+  close(writer);
+  run.join();
+  EXPECT_THAT(update.errors, HasSubstr("No profile is named 'web'"));
 }
 
 TEST_F(ReportPagesTest, LogsWithoutDatesHaveReports) {

@@ -110,6 +110,15 @@ TEST_F(TasksTest, ACancelledJobCancelsItsStep) {
   EXPECT_THAT(ReadFile("TaskLog"), testing::ContainsRegex("ERROR\twork\tsite\t[^\n]*The task was cancelled"));
 }
 
+TEST_F(TasksTest, WhatACommandLeavesRunningGoesOnWithoutTheJob) {
+  WriteFile("schedule.cfg",
+            "schedule = { job = { actions = { 0 = { type = run_command command = \"cd " + logAnalysisInfo +
+                "; (until [ -e go ]; do sleep 0.1; done; echo on >&2 && echo > after) >/dev/null &\" } } } }");
+  Output({"-a", "run_scheduler_task", "-tnn", "job"});
+  WriteFile("go", "");
+  EXPECT_TRUE(WaitFor([&] { return Exists("after"); }));
+}
+
 TEST_F(TasksTest, AJobWhoseCommandNeverEndsRunsOnceUntilItIsCancelled) {
   WriteFile("schedule.cfg",
             "schedule = { hang = {" + always + "actions = { 0 = { type = run_command command = \"echo $$ >> " +

@@ -476,6 +476,28 @@ TEST_F(RolesTest, SettingsOfTwoPeopleDoNotUndoEachOther) {
   }
 }
 
+TEST_F(RolesTest, ChangesOfAJobAreNotUndoneWithoutAWord) {
+  WriteFile("schedule.cfg",
+            "schedule = { job = { label = \"Old\" month = * day = * hour = 1 minute = 0 actions = { } } }");
+  const std::string page = administrator.Get("/?dp=job&job=job").body;
+  const auto seenOn = [](const std::string& form) {
+    return "&seen=" + form.substr(form.find("name=\"seen\" value=\"") + 19, 32);
+  };
+  const auto save = [&](const std::string& label, const std::string& seen) {
+    return administrator.Post("/?dp=job&job=job",
+                              "month=*&day=*&hour=2&minute=0&type_0=run_command&command_0=true&label=" + label + seen);
+  };
+  EXPECT_EQ(save("Anna", seenOn(page)).status, 303);
+  const std::string question = save("Bert", seenOn(page)).body;
+  EXPECT_THAT(question, HasSubstr("Every day at 02:00. Run true. To put yours in its place, save once more."));
+  EXPECT_THAT(ReadFile("schedule.cfg"), HasSubstr("Anna"));
+  EXPECT_EQ(save("Bert", seenOn(question)).status, 303);
+  EXPECT_THAT(ReadFile("schedule.cfg"), HasSubstr("Bert"));
+  administrator.Post("/?dp=job&job=job", "remove=job");
+  EXPECT_THAT(save("Carl", seenOn(question)).body, HasSubstr("removed this job"));
+  EXPECT_THAT(ReadFile("schedule.cfg"), Not(HasSubstr("Carl")));
+}
+
 TEST_F(RolesTest, PasswordsOfDatabaseServersStaySecret) {
   const std::string server = "database_DOT_options_DOT_server_DOT_", settings = "/?dp=settings&p=shop";
   const std::string form = server + "type=mysql&" + server + "hostname=127.0.0.1:1&" + server + "password=";

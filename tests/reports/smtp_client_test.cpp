@@ -150,7 +150,7 @@ TEST_F(SmtpClientTest, LetsNobodyAddCommands) {
 TEST_F(SmtpClientTest, ServesScripts) {
   const std::string place = "'" + server.GetPlace() + "'";
   GetCompiledCode(ctx, "send_email('a@example.com', 'b@example.com', 'Subject: From a script\n\nText', " + place + ")");
-  EXPECT_EQ(state.volatileNode->FindSubnode("send_email_error_message"), nullptr);
+  EXPECT_EQ(OptionText(state.volatileNode, "send_email_error_message", "missing"), "");
   GetCompiledCode(ctx, "send_email('a@example.com', 'nobody@example.com', 'Text', " + place + ")");
   EXPECT_THAT(GetNodeString(state.volatileNode, "send_email_error_message"), HasSubstr("nobody has this name"));
   EXPECT_THAT(ErrorOf(ctx, [&] { GetCompiledCode(ctx, "send_email('', '', '', '')"); }),

@@ -1,6 +1,8 @@
 #include "app/update/file_exchange.h"
 
+#include <pwd.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <filesystem>
 #include <set>
@@ -64,6 +66,19 @@ class Renaming {
   std::set<std::string> directories;
 };
 
+// For an update the folder of the program was lent to this user, and may have been taken back since. Messages of the
+// language lie among the files that are exchanged.
+void RequireRightToExchange(const std::string& program) {
+  const std::string folder = fs::path(program).parent_path();
+  if (access(folder.c_str(), W_OK) == 0) return;
+  const passwd* user = getpwuid(geteuid());
+  const std::string name = user ? user->pw_name : std::to_string(geteuid());
+  const std::string files = ": " + folder + " " + program;
+  throw PlainError("An update of Korvane was interrupted, and '" + name + "' may not put the old program back into " +
+                   folder + ". These commands do it: sudo chown " + name + files + "; sudo -u " + name + " " + program +
+                   " --version; sudo chown root" + files);
+}
+
 void ForgetChanges() {
   std::error_code ignored;
   fs::remove(GetChangesPath(), ignored);
@@ -87,6 +102,7 @@ void UndoInterruptedExchange() {
   std::istringstream changes(ReadWholeFile(GetChangesPath()));
   std::string program;
   std::getline(changes, program);
+  RequireRightToExchange(program);
   Renaming renaming;
   const std::string old = GetDirectory() + "old/";
   for (const std::string& path : ListExchangedFiles(old))

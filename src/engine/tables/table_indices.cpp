@@ -134,15 +134,17 @@ void TableIndices::Update(std::string_view columnName) {
 }
 
 void TableIndices::CopyNewCells(rownum_t manyNewRows) {
+  const rownum_t numRows = table.GetNumRows();
   std::vector<colnum_t> columns;
-  rownum_t firstNew = table.GetNumRows();
+  rownum_t firstNew = numRows;
   for (const TableInfo::Index& index : TableInfo(table.GetDirectory(), TableInfo::Look).indices) {
-    const colnum_t col = index.isUnique ? noColumn : table.GetColumnNumber(index.column);
+    if (index.isUnique || index.rowsIndexed + manyNewRows > numRows) continue;
+    const colnum_t col = table.GetColumnNumber(index.column);
     if (col == noColumn || !table.GetColumn(col).HoldsItems()) continue;
     columns.push_back(col);
     firstNew = std::min(firstNew, index.rowsIndexed);
   }
-  if (columns.size() < 2 || table.GetNumRows() - firstNew < manyNewRows) return;
+  if (columns.size() < 2) return;
   try {
     copies = std::make_unique<ColumnCopies>(table, columns, firstNew);
   } catch (const WriteError&) {

@@ -34,8 +34,8 @@ class TableIndices {
   bool Has(std::string_view columnName) { return !Find(GetIntegerColumn(columnName), false).empty(); }
   // Makes this index now, so that nobody waits for it later.
   void Update(std::string_view columnName);
-  // Before many of these are updated, of which one does not know so many rows. Without it a table that is larger than
-  // the memory is read for each.
+  // Before several of these are updated that do not know so many rows. Without it a table that is larger than the
+  // memory is read for each.
   void CopyNewCells(rownum_t manyNewRows = 2'000'000);
 
   // Statistics of the index from Add on a column; nothing when there is none.

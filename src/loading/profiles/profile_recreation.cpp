@@ -1,7 +1,9 @@
 #include "base/debug_output.h"
 #include "base/errors.h"
+#include "base/file_lock.h"
 #include "base/files.h"
 #include "config/config_node.h"
+#include "config/installation.h"
 #include "config/messages.h"
 #include "config/node_access.h"
 #include "config/node_files.h"
@@ -73,6 +75,8 @@ static void RecreateProfile(RunContext& ctx, ConfigNode* profile) {
 void RecreateProfileAction(RunContext& ctx) {
   ConfigNode* profile = ctx.processState.profile;
   if (!profile) throw Error("$lang_messages.ERROR_NO_PROFILE_SPECIFIED");
+  const FileLock lock(GetSettingsLockPath(profile->GetName()));
+  if (profile->IsFromFile()) profile->Unload();  // somebody may have saved settings until now
   if (GetProfile(profile).IsMerged()) throw Error("$lang_messages.ERROR_MERGED_RECREATED", {profile->GetName()});
   try {
     RecreateProfile(ctx, profile);

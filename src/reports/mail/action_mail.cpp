@@ -59,10 +59,13 @@ void SendActionCompletedEmail(RunContext& ctx) {
 
 namespace {
 
-// The profile names the mail server, too. Afterwards there is none: the list of profiles may be read anew.
+// A profile that names the addressees names the mail server, too. Afterwards there is none: the list of profiles may be
+// read anew.
 class MailForProfile {
  public:
-  MailForProfile(RunContext& ctx, ConfigNode* profile) : ctx(ctx) { SetCurrentProfile(ctx, profile); }
+  MailForProfile(RunContext& ctx, const std::string& name) : ctx(ctx) {
+    SetCurrentProfile(ctx, ctx.processState.profiles->FindSubnode(name));
+  }
   ~MailForProfile() { SetCurrentProfile(ctx, nullptr); }
   MailForProfile(const MailForProfile&) = delete;
 
@@ -82,19 +85,26 @@ std::optional<std::string> FindAddress(RunContext& ctx, const std::string& name)
   }
 }
 
-struct Addressee {
-  ConfigNode* profile;               // one that names the address
-  std::set<std::string> profiles{};  // all that do
-};
+// Who wants to hear of these profiles and no others: a list for the head of a mail. Each address is in one of the
+// lists, beside whichever others profiles name it.
+using Addressees = std::map<std::set<std::string>, std::string>;
 
-// By address
-std::map<std::string, Addressee> FindAddressees(RunContext& ctx, const std::vector<sstring>& profiles) {
-  std::map<std::string, Addressee> addressees;
+Addressees FindAddressees(RunContext& ctx, const std::vector<sstring>& profiles) {
+  struct Person {
+    std::string address;  // with his name, as the first profile has it
+    std::set<std::string> profiles;
+  };
+  std::map<std::string, Person> people;
   for (const std::string& name : profiles) {
-    const std::string address = FindAddress(ctx, name).value_or("");
-    if (address.empty()) continue;
-    const Addressee addressee = {ctx.processState.profiles->FindSubnode(name)};
-    addressees.try_emplace(address, addressee).first->second.profiles.insert(name);
+    for (const std::string& address : SplitAddresses(FindAddress(ctx, name).value_or(""))) {
+      const std::string key = ToLowerASCII(GetBareAddress(address));
+      people.try_emplace(key, Person{address, {}}).first->second.profiles.insert(name);
+    }
+  }
+  Addressees addressees;
+  for (const auto& [key, person] : people) {
+    std::string& recipients = addressees[person.profiles];
+    recipients += (recipients.empty() ? "" : ", ") + person.address;
   }
   return addressees;
 }
@@ -114,11 +124,11 @@ bool ReadResult(RunContext& ctx, const std::string& name, const SeveralRuns& run
   return false;
 }
 
-void SendResultsTo(RunContext& ctx, const std::string& address, const Addressee& addressee, const SeveralRuns& runs,
-                   std::string_view wanted) {
+void SendResultsTo(RunContext& ctx, const std::string& recipients, const std::set<std::string>& profiles,
+                   const SeveralRuns& runs, std::string_view wanted) {
   std::string action, text, label, result;
   size_t count = 0;
-  for (const std::string& name : addressee.profiles) {
+  for (const std::string& name : profiles) {
     const OwnedNode outcome(NewNode(ctx, nullptr, "outcome"));
     if (!ReadResult(ctx, name, runs, wanted, outcome.get())) continue;
     action = OptionText(outcome.get(), "action");
@@ -131,8 +141,8 @@ void SendResultsTo(RunContext& ctx, const std::string& address, const Addressee&
     label = GetMessageText(ctx, "$lang_admin.action_emails.several_profiles", {std::to_string(count)});
     result = text;
   }
-  const MailForProfile current(ctx, addressee.profile);
-  SendResult(ctx, address, wanted == "failed", action, label, result);
+  const MailForProfile current(ctx, *profiles.begin());
+  SendResult(ctx, recipients, wanted == "failed", action, label, result);
 }
 
 }  // namespace
@@ -141,11 +151,11 @@ std::vector<FailedStep> SendResultEmails(RunContext& ctx, const SeveralRuns& run
   std::vector<FailedStep> failed;
   const bool haveToldThemselves = OptionText(ctx.processState.volatileNode, "waiting_mails").empty();
   if (runs.profiles.size() < 2 || haveToldThemselves) return failed;
-  for (const auto& [address, addressee] : FindAddressees(ctx, runs.profiles)) {
+  for (const auto& [profiles, recipients] : FindAddressees(ctx, runs.profiles)) {
     try {
-      SendResultsTo(ctx, address, addressee, runs, outcome);
+      SendResultsTo(ctx, recipients, profiles, runs, outcome);
     } catch (const Error& error) {
-      const std::string& profile = *addressee.profiles.begin();
+      const std::string& profile = *profiles.begin();
       failed.push_back({profile, profile + ": " + GetErrorText(ctx, error)});
     }
   }
@@ -164,13 +174,13 @@ std::vector<sstring> GetProfilesOfJob(RunContext& ctx, ConfigNode* job) {
   return profiles.empty() ? FindProfiles(ctx, "*") : std::vector<sstring>(profiles.begin(), profiles.end());
 }
 
-// What the addressee may know of it. What is for no profile that he hears of may name those of others.
-std::string DescribeFailures(RunContext& ctx, const Addressee& addressee, const std::vector<FailedStep>& failed,
-                             bool hearsOfAll) {
+// What the addressees may know of it. What is for no profile that they hear of may name those of others.
+std::string DescribeFailures(RunContext& ctx, const std::set<std::string>& profiles,
+                             const std::vector<FailedStep>& failed, bool hearsOfAll) {
   std::string text;
   bool hasOthers = false;
   for (const FailedStep& step : failed) {
-    if (hearsOfAll || addressee.profiles.contains(step.profile)) {
+    if (hearsOfAll || profiles.contains(step.profile)) {
       text += step.reason + "\n";
     } else {
       hasOthers |= !FindAddress(ctx, step.profile);
@@ -187,13 +197,13 @@ void SendJobFailedEmails(RunContext& ctx, ConfigNode* job, const std::vector<Fai
   WaitingMails mails(ctx, pausesOfTasks);
   std::vector<FailedStep> undelivered;
   const std::vector<sstring> profiles = GetProfilesOfJob(ctx, job);
-  for (const auto& [address, addressee] : FindAddressees(ctx, profiles)) {
-    const bool hearsOfAll = addressee.profiles.size() == profiles.size();
-    const std::string text = DescribeFailures(ctx, addressee, failed, hearsOfAll);
+  for (const auto& [theirs, recipients] : FindAddressees(ctx, profiles)) {
+    const bool hearsOfAll = theirs.size() == profiles.size();
+    const std::string text = DescribeFailures(ctx, theirs, failed, hearsOfAll);
     if (text.empty()) continue;
-    const MailForProfile current(ctx, addressee.profile);
+    const MailForProfile current(ctx, *theirs.begin());
     MailContent mail;
-    mail.recipients = address;
+    mail.recipients = recipients;
     mail.subject = GetMessageText(ctx, "$lang_admin.action_emails.failed_job_subject", {name});
     mail.text = GetMessageText(ctx, "$lang_admin.action_emails.failed_job_content", {name, text});
     try {

@@ -6,6 +6,7 @@
 #include "base/errors.h"
 #include "base/file_lock.h"
 #include "base/files.h"
+#include "config/config_node.h"
 #include "config/installation.h"
 #include "config/ipc_files.h"
 #include "config/messages.h"
@@ -25,6 +26,8 @@ static Value SendEmail(Call& call) {
   if (sender.empty()) throw PlainError("Invalid sender in send_email(): ''");
   if (recipient.empty()) throw PlainError("Invalid recipient in send_email(): ''");
   if (server.empty()) throw PlainError("Invalid server in send_email(): ''");
+  // An older error stays: the action has failed then.
+  ctx.processState.volatileNode->GetSubnodeByPath("send_email_error_message", IfMissing::Create);
   try {
     SendSMTPMessage(ctx, GetMailServer(ctx, server), sender, recipient, message);
   } catch (const Error& error) {

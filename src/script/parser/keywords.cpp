@@ -8,6 +8,7 @@
 #include "config/config_node.h"
 #include "config/installation.h"
 #include "config/node_access.h"
+#include "config/node_files.h"
 #include "config/process_state.h"
 #include "config/rights.h"
 #include "script/interp/evaluate.h"
@@ -69,9 +70,10 @@ void ScriptReader::RaiseSyntaxError(const std::string& message) {
 void ScriptReader::RaiseWithExcerpt(const std::string& message) {
   SetMessageParameter(ctx, "parsing_node", tree->SourcePath());
   const char* place = source ? "lang_messages.ERROR_WHILE_PARSING_NODE" : "lang_messages.ERROR_WHILE_PARSING";
+  const size_t line = cursor.Line() + (source ? FindFirstLine(source) : 1) - 1;
   const std::string dashes(60, '-');
-  throw PlainError(message + "\n\n" + MessageText(ctx, place) + " (line " + std::to_string(cursor.Line()) + "):\n\n" +
-                   dashes + "\n" + cursor.Excerpt() + "\n" + dashes + "\n");
+  throw PlainError(message + "\n\n" + MessageText(ctx, place) + " (line " + std::to_string(line) + "):\n\n" + dashes +
+                   "\n" + cursor.Excerpt() + "\n" + dashes + "\n");
 }
 
 void ScriptReader::RaiseUnexpected() {
