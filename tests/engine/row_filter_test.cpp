@@ -119,17 +119,19 @@ TEST_F(RowFilterTest, ComparesAllKindsOfCells) {
 // Texts have numbers, which scripts use. A text that is a number itself must not be taken for another one's.
 TEST_F(RowFilterTest, TakesNoTextForTheNumberOfAnother) {
   for (const char* name : {"t", "xref0"}) {
-    auto table = NewTable({{"page", "database_itemnum"}, {"own", "custom_itemnum"}}, name);
+    auto table =
+        NewTable({{"page", "database_itemnum"}, {"own", "custom_itemnum"}, {"hour_of_day", "database_itemnum"}}, name);
     for (const char* text : {"0", "1", "2", "3"}) {
       const rownum_t row = table->GetNumRows();
       table->SetCellText(row, 0, text);
       table->SetCellText(row, 1, text);
+      table->SetCellText(row, 2, "23");
     }
     table->SetIntCell(4, 0, 1);  // in tables of totals this stands for all
     table->Close();
   }
   auto table = OpenKSQLTable(*database, "t", "t"), totals = OpenKSQLTable(*database, "xref0", "x");
-  for (const char* condition : {"page = 3", "page != 1", "03 = page", "own = 2", "page = 0"}) {
+  for (const char* condition : {"page = 3", "page != 1", "03 = page", "own = 2", "page = 0", "hour_of_day = 2"}) {
     EXPECT_THAT(ErrorOf([&] { Match(*table, condition); }), HasSubstr("ERROR_KSQL_TEXT_WITHOUT_QUOTES")) << condition;
   }
   EXPECT_EQ(Match(*table, "page = '3' or page = 4"), Rows({2, 3}));

@@ -459,9 +459,16 @@ class Compiler {
     const std::string text = number.isWhole ? std::to_string(number.whole) : operand.constant;
     const bool isNumberOfText = number.isWhole && number.whole >= 0 && (!items || number.whole <= items->GetNumItems());
     const bool standsForAll = number.whole == 1 && column.tableName.starts_with("xref");  // in tables of totals
-    if (!isNumberOfText || (items && !standsForAll && items->ContainsItem(text)))
+    const bool mayBeText = items && (HoldsNumbersAsTexts(column) || items->ContainsItem(text));
+    if (!isNumberOfText || (mayBeText && !standsForAll))
       throw Error("$lang_messages.ERROR_KSQL_TEXT_WITHOUT_QUOTES", {column.name, text});
     return number.whole;
+  }
+
+  // Such as hours, also those that the log does not have.
+  bool HoldsNumbersAsTexts(const TableColumn& column) const {
+    return column.dbfieldnum != -1 &&
+           table.GetDatabase().GetField(column.dbfieldnum).order == StoredField::Order::Number;
   }
 
   Number GetNumber(const KSQLOperand& operand, const std::string& columnName) {
