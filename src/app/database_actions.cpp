@@ -1,11 +1,10 @@
 // The actions that build, update and query the database of a profile.
 
 #include <algorithm>
-#include <cctype>
-#include <ranges>
 
 #include "app/actions.h"
 #include "app/database_operation.h"
+#include "app/removal_view.h"
 #include "app/talkback.h"
 #include "base/debug_output.h"
 #include "base/errors.h"
@@ -13,7 +12,6 @@
 #include "config/display_format.h"
 #include "config/messages.h"
 #include "config/node_access.h"
-#include "config/options.h"
 #include "config/process_state.h"
 #include "database/database.h"
 #include "database/main_table.h"
@@ -27,7 +25,6 @@
 #include "reports/csv_table.h"
 #include "reports/data_removal.h"
 #include "reports/filter_description.h"
-#include "reports/report_view.h"
 #include "tasks/task_progress.h"
 #include "tasks/task_state.h"
 
@@ -57,34 +54,6 @@ void BuildDatabaseAction(RunContext& ctx) {
 // A database that was never built to its end is built anew.
 void UpdateDatabaseAction(RunContext& ctx) {
   WriteDatabase(ctx, true);
-}
-
-// A removal without a filter takes all entries. Then nothing else may stand there that was meant as one, such as
-// "-d today": only what any action is told, by people and by the process that starts it.
-void RequireNoOtherOptions(const ProcessState& state) {
-  constexpr std::string_view ofAnyAction =
-      "action profile read_from_config_file language verbose show_configuration_status session_id "
-      "parent_pid task_originator visitor_address authenticated_user waiting_mails is_one_of_several update_report_id";
-  for (ConfigNode* group : {state.commandLine, state.volatileNode}) {
-    for (const std::string& name : GetGivenOptions(group)) {
-      if (!HasWord(ofAnyAction, name)) throw Error("$lang_messages.ERROR_REMOVAL_WITHOUT_FILTER", {name});
-    }
-  }
-}
-
-// An empty filter is that of a script whose variable is not set.
-ReportView GetRemovalView(RunContext& ctx) {
-  ReportView view = GetCurrentView(ctx);
-  view.names = ItemNames::Existing;  // with a typing error "not (...)" would mean everything
-  const auto isEmptyOption = [&](const std::string& text, const char* option) {
-    return std::ranges::none_of(text, [](unsigned char c) { return isalnum(c); }) && IsOptionGiven(ctx, option);
-  };
-  if (isEmptyOption(view.filters, "command_line.filters") || isEmptyOption(view.days, "volatile.dates")) {
-    throw Error("$lang_messages.ERROR_EMPTY_FILTER");
-  }
-  const bool isInside = !std::ranges::all_of(std::views::values(view.inside), &std::string::empty);
-  if (view.filters.empty() && view.days.empty() && !isInside) RequireNoOtherOptions(ctx.processState);
-  return view;
 }
 
 void RemoveDatabaseDataAction(RunContext& ctx) {

@@ -777,6 +777,10 @@ TEST_P(ReportsOfAnyDatabaseTest, ActionsPrintWhatTheDatabaseHolds) {
     const RunResult removal = Run({"-p", "web", "-a", "remove_database_data", slip, "today"});
     EXPECT_THAT(removal.errors, HasSubstr("nothing was removed")) << slip;
   }
+  WriteFile(
+      "schedule.cfg",
+      "schedule = { j = { actions = { 0 = { type = remove_database_data profile = web filters = yesterday } } } }");
+  EXPECT_THAT(Run({"-a", "run_scheduler_task", "-tnn", "j"}).errors, HasSubstr("nothing was removed"));
   output({"remove_database_data", "-volatile.dates", "today"});
   output({"remove_database_data", "-volatile.dates", "2024-03-01", "-f", "page within '/b'"});
   EXPECT_THAT(output({"print_values", "-volatile.dates", "2024-03"}), HasSubstr("hits: 2\n"));
