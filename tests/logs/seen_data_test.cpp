@@ -294,6 +294,21 @@ TEST_F(SeenDataTest, CanBeSavedInTheMiddleOfAFile) {
   }
 }
 
+// As a busy log just after its rotation: it grows between the look at its beginning and the first block.
+TEST_F(SeenDataTest, KnowsAShortLogThatGrowsWhileItIsRead) {
+  for (ReadMode mode : {ReadMode::All, ReadMode::New}) {
+    Append("a.log", "next\n");
+    auto source = CreateSources(mode);
+    LogDataReader reader(*source);
+    ASSERT_TRUE(reader.NextFile());
+    Append("a.log", "more\n");
+    std::string text(10'000, '\0');
+    while (reader.Read(text.data(), text.size()) > 0) reader.MarkProcessed(0);
+    SaveSeenDataRecords(GetCurrentProfile(ctx));
+    EXPECT_THAT(Update(), ElementsAre());
+  }
+}
+
 TEST_F(SeenDataTest, FollowsTheOptions) {
   Set("log.processing.ignore_regexp_for_skip_checksum", "^#Date: [0-9]+");
   directory.Write("a.log", "#Date: 17\n" + MakeLines("a", 5000));
