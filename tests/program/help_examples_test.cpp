@@ -114,7 +114,7 @@ TEST_F(HelpExamplesTest, FiltersAreUnderstood) {
 
 TEST_F(HelpExamplesTest, QuestionsInSqlAreAnswered) {
   MakeProfile("shop", "web.log", "apache_combined");
-  for (const std::string& statement : Examples("databases", "-sq \"", "\""))
+  for (const std::string& statement : Examples("sql", "-sq \"", "\""))
     EXPECT_EQ(Run({"-p", "shop", "-a", "execute_sql_query", "-sq", statement}).errors, "") << statement;
 }
 

@@ -107,6 +107,16 @@ class ReportsTest : public ProgramTest {
     )",
                     {"-p", "web"});
   }
+  struct Answer {
+    const char* report;
+    const char* settings;
+    const char* rows;  // as Ask has them
+  };
+  void ExpectRows(std::initializer_list<Answer> answers) {
+    for (auto& [report, settings, rows] : answers) {
+      EXPECT_THAT(Ask(report, settings), testing::StartsWith(rows)) << report << settings;
+    }
+  }
 
   std::string server = GetServerGroup("internal_sql");
 };
@@ -194,11 +204,7 @@ TEST_P(ReportsOfAnyDatabaseTest, PagesGetTheRowsThatTheyAskFor) {
            std::to_string(9 - i) + " +0000] \"GET " + pages[i] + " HTTP/1.1\" 200 10 \"-\" \"x\"\n";
   }
   Build(log);
-  const struct {
-    const char* report;
-    const char* settings;
-    const char* rows;
-  } cases[] = {
+  ExpectRows({
       {"page", "",
        "/docs/ 6 5 5 60 \n/ (default page) 1 1 1 10 \n/gardens 1 1 1 10 \n/tables 1 1 1 10 \n"
        "/tables? 1 1 1 10 \nof 5"},
@@ -240,8 +246,7 @@ TEST_P(ReportsOfAnyDatabaseTest, PagesGetTheRowsThatTheyAskFor) {
         set_subnode_value(element, "header.page", ""); set_subnode_value(element, "starting_row", 1);
         set_subnode_value(element, "ending_row", 2);)",
        "03/Mar/2024 10:00:00 /gardens \n02/Mar/2024 10:00:05 /docs/old/Garden-Tables.html \nof 10"},
-  };
-  for (auto& c : cases) EXPECT_THAT(Ask(c.report, c.settings), testing::StartsWith(c.rows)) << c.report << c.settings;
+  });
   EXPECT_EQ(Evaluate(R"(query_one_db_item("page within '/docs/'", "volatile.all"); query_db_calendar("volatile.days");
                         volatile.all.hits . " " . volatile.all.visitors . " " . volatile.days.2)",
                      {"-p", "web"}),
@@ -311,11 +316,7 @@ TEST_P(ReportsOfAnyDatabaseTest, SessionsCountWithAllTheirPages) {
         line("10.0.0.1", "02/Mar/2024:00:05:00", "/c") + line("10.0.0.1", "02/Mar/2024:00:06:00", "/x.gif") +
         line("10.0.0.2", "02/Mar/2024:00:07:00", "/b") + line("10.0.0.2", "02/Mar/2024:00:08:00", "/b") +
         line("10.0.0.1", "02/Mar/2024:00:10:00", "/c") + line("10.0.0.1", "02/Mar/2024:00:40:00", "/a"));
-  const struct {
-    const char* report;
-    const char* settings;
-    const char* rows;
-  } cases[] = {
+  ExpectRows({
       {"sessions_overview", "", "02/Mar/2024 1 1 1 0 \n01/Mar/2024 1 1 4 3000 \nof 2"},
       {"entry_pages", "", "/a 1 2 \n/b 1 2 \nof 2"},
       {"exit_pages", "", "/a 1 2 \n/b 1 2 \nof 2"},
@@ -333,8 +334,7 @@ TEST_P(ReportsOfAnyDatabaseTest, SessionsCountWithAllTheirPages) {
       {"session_paths", R"(set_subnode_value(element, "report_element_type", "session_page_paths");
         set_subnode_value(element, "through", "/b"); set_subnode_value(element, "open.0", "/b");)",
        "/b 2 \n 1 \n/c 1 \nof 1"},
-  };
-  for (auto& c : cases) EXPECT_THAT(Ask(c.report, c.settings), testing::StartsWith(c.rows)) << c.report << c.settings;
+  });
   EXPECT_THAT(ExportTable("individual_sessions"),
               HasSubstr("\n10.0.0.1,01/Mar/2024 23:50:00,01/Mar/2024 23:58:00,/b,420\n"));
 }
@@ -358,11 +358,7 @@ TEST_F(ReportsTest, ManySessionsAddUp) {
     }
   }
   Build(log);
-  const struct {
-    const char* report;
-    const char* settings;
-    const char* rows;
-  } cases[] = {
+  ExpectRows({
       {"sessions_overview", "",
        "03/Mar/2024 4000 4000 3 40 \n02/Mar/2024 4000 4000 3 40 \n01/Mar/2024 4000 4000 3 40 \nof 3"},
       {"entry_pages", "", "/b 9000 9000 \n/a 3000 3000 \nof 2"},
@@ -377,8 +373,7 @@ TEST_F(ReportsTest, ManySessionsAddUp) {
       {"entry_pages", "volatile.filters = \"hostname within '10.0.15.249'\";", "/b 3 3 \nof 1"},
       {"page", "volatile.filters = \"session contains '/a'\";",
        "/0 3000 3000 1000 3000 \n/a 3000 3000 1000 3000 \n/z 3000 3000 1000 3000 \nof 3"},
-  };
-  for (auto& c : cases) EXPECT_THAT(Ask(c.report, c.settings), testing::StartsWith(c.rows)) << c.report << c.settings;
+  });
 }
 
 TEST_P(ReportsOfAnyDatabaseTest, RemovedDataIsGoneFromAllOfThem) {

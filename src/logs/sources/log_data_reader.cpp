@@ -41,7 +41,8 @@ bool LogDataReader::NextFile() {
   if (seen) NoteFinishedFile(opened ? source.GetFileState() : "");
   if (!opened) {
     // A log that is read without its rotated parts loses what it had between the last run and the rotation.
-    if (!begunAnew.empty()) ReportUnreadParts(ctx, source.profile, *seen, std::exchange(begunAnew, {}));
+    if (!begunAnew.empty() && !source.HasNewFiles())
+      ReportUnreadParts(ctx, source.profile, *seen, std::exchange(begunAnew, {}));
     return false;
   }
   StartText();
@@ -91,10 +92,7 @@ size_t LogDataReader::Read(char* buffer, size_t size) {
   // What is no file may keep its next bytes for long.
   constexpr size_t leastRead = 1024;
   if (n == 0 || (source.GetFileSize() > 0 && size - n >= leastRead)) n += text.Read(buffer + n, size - n);
-  const bool isBeginning = position < SeenData::beginningSize && seen && position == seen->beginning.size();
-  if (isBeginning && source.GetMemory() != LogSource::Memory::LastRow) {
-    seen->beginning += ReplaceNuls({buffer, std::min<size_t>(n, SeenData::beginningSize - position)});
-  }
+  if (seen && source.GetMemory() != LogSource::Memory::LastRow) NoteBeginning({buffer, n});
   position += n;
   if (seen) recent.append(buffer, n);
   // A last line that was left by the run before is here again, without its end.
@@ -103,6 +101,13 @@ size_t LogDataReader::Read(char* buffer, size_t size) {
   if (recent.size() > 2 * mostRecent) recent.erase(0, recent.size() - mostRecent);
   ShowProgress(n);
   return n;
+}
+
+// Gets the text that comes next. A short log may have grown since somebody looked at its beginning.
+void LogDataReader::NoteBeginning(std::string_view next) {
+  const size_t known = seen->beginning.size();
+  if (position > known || known >= SeenData::beginningSize || next.size() <= known - position) return;
+  seen->beginning += ReplaceNuls(next.substr(known - position, SeenData::beginningSize - known));
 }
 
 void LogDataReader::ShowProgress(size_t newBytes) {
@@ -226,6 +231,8 @@ bool LogDataReader::SkipSeenData() {
     }
   } else if (nuls > 0) {
     SkipTextAfter(nuls);
+  } else if (source.GetFileSize() > 0) {
+    seen->beginning = ReadBeginning();  // it may have been emptied since
   }
   noted = position;
   if (position == 0) {
@@ -342,6 +349,7 @@ size_t LogDataReader::FindLineAhead() {
 
 size_t LogDataReader::TakeAhead(char* buffer, size_t size) {
   if (buffer) ahead.copy(buffer, size, aheadStart);
+  NoteBeginning(std::string_view(ahead).substr(aheadStart, size));
   recent.append(ahead, aheadStart, size);
   constexpr size_t enough = 1 << 20;
   if (recent.size() > 2 * enough) recent.erase(0, recent.size() - enough);

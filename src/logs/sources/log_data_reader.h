@@ -74,6 +74,7 @@ class LogDataReader {
   bool SkipRestOfLine();
   bool IsOldCopy(const SeenDataRecord& record) const;
   bool MayBeInLine() const;
+  void NoteBeginning(std::string_view next);
   void ShowProgress(size_t newBytes);
   bool HasStalled();
   std::string ReadBeginning();
