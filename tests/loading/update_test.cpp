@@ -52,6 +52,7 @@ TEST_F(LogRunTest, EachLineCountsOnce) {
   const std::string trace = "2026-12-01 @ ERROR" + Lines(0, 60, "\n\tat example.Service.run(Service.java)");
   const std::string syslog = "Dec  1 @ host app: started #";
   const std::string w3c = "#Date: 2026-12-01\n", nextW3c = "#Date: 2026-12-02\n", time = "@ GET /#";
+  const std::string datedPage = "@ GET /2026/11/30/#", report = "@ report of 2026-11-30 #";
   const struct {
     const char* name;
     std::string before, after;
@@ -72,6 +73,12 @@ TEST_F(LogRunTest, EachLineCountsOnce) {
        Lines(0, 800, page) + Lines(1000, 90, page) + Lines(1090, 1, trace), 90 + 61},
       {"addresses made anonymous", Lines(0, 900, page), Lines(0, 910, hidden), 10},
       {"half there", Lines(0, 900, page), Lines(0, 400, page), 0},
+      {"times without a date, and pages with one", w3c + Lines(0, 900, datedPage), nextW3c + Lines(0, 900, datedPage),
+       900},
+      {"some texts have a date, but no time has one", Lines(0, 9, report) + Lines(9, 900, time) + Lines(909, 9, report),
+       Lines(0, 9, report) + Lines(2009, 900, time) + Lines(909, 9, report), 918},
+      {"a table with new rows that have no time", Lines(0, 900, page),
+       Lines(0, 400, page) + "new\n" + Lines(400, 500, page), 1},
   };
   for (const auto& [name, before, after, newLines, days] : cases) {
     directory.Write("a.log", before);
@@ -96,6 +103,10 @@ TEST_F(LogRunTest, EachLineCountsOnce) {
     directory.Write(other, Lines(start++, 1000, beat));
     EXPECT_EQ(Run(ReadMode::New).size(), 1000) << other;
   }
+  Set("log.source.0.pathname", directory + "messages*");
+  directory.Write("messages-20251201", Lines(0, 300, syslog));
+  directory.Write("messages-20261201", Lines(0, 299, syslog));
+  EXPECT_EQ(Run(ReadMode::All).size(), 599);
   Set("log.source.0.pathname", directory + "servers.zip");
   WriteZip(directory + "servers.zip", {{"1/app.log", Lines(0, 1000, beat)}, {"2/app.log", Lines(1, 1000, beat)}});
   EXPECT_EQ(Run(ReadMode::All).size(), 2000);

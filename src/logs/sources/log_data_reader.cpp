@@ -24,6 +24,13 @@ static std::string ReplaceNuls(std::string_view text) {
   return ReplaceAll(text, std::string_view("\0", 1), "@");
 }
 
+// When the last line of the file was written at the latest. Copies may have a later time than their name.
+static int64_t FindLatestTime(const LogSource& source) {
+  constexpr int64_t month = 31 * 24 * 3600;  // for which a file may be named
+  const int64_t written = source.GetLatestTime(), named = FindDateOfPart(source.GetTypeName());
+  return named > 0 ? std::min(written, named + month) : written;
+}
+
 LogDataReader::LogDataReader(LogSource& source)
     : ctx(source.ctx),
       source(source),
@@ -55,10 +62,7 @@ bool LogDataReader::NextFile() {
   seen->StartFile(pathname);
   seen->hasLines = (source.mode == ReadMode::All || source.mode == ReadMode::New) && source.GetFileSize() > 0 &&
                    source.GetMemory() == LogSource::Memory::Beginning;
-  if (seen->hasLines) {
-    digests = seen->lines.GetDigests();
-    seen->lines.StartLog(source.GetNameOfLog());
-  }
+  if (seen->hasLines) digests = seen->lines.GetDigests();
   SetNodeString(ctx.processState.volatileNode, "processing_log_filename", pathname);
   if (progress) progress->SetStepLabel(source.GetProgressLabel());
   if (source.GetMemory() == LogSource::Memory::LastRow) return true;
@@ -216,13 +220,16 @@ bool LogDataReader::SkipSeenData() {
     seen->beginning.clear();
     return false;
   }
+  seen->readAt = GetTimeOfLines(seen->beginning, FindLatestTime(source));
+  if (digests) seen->lines.StartLog(source.GetNameOfLog(), seen->readAt);
   const uint64_t nuls = text.GetLeadingNuls();
   if (const SeenDataRecord* record = FindRecord(*seen)) {
     seen->GoOnWith(*record);
     if (digests && !record->hasLines && position >= record->GetEnd()) {
       NoteLinesBefore(position);
-    } else if (digests) {  // a header may tell the date
-      ForEachLine(seen->beginning, [&](std::string_view line, size_t) { digests->Read(line); });
+    } else if (digests) {  // a header may tell the date, and the next line may go with the one before
+      for (std::string_view known : {seen->beginning, recent})
+        ForEachLine(known, [&](std::string_view line, size_t) { digests->Read(line); });
     }
   } else if (nuls > 0) {
     SkipTextAfter(nuls);
@@ -275,7 +282,7 @@ void LogDataReader::NoteLinesBefore(uint64_t end) {
 bool LogDataReader::LookForKnownLines() {
   const std::string log = source.GetNameOfLog();
   if (!digests || !seen->lines.Has(log)) return false;
-  const int64_t since = FindEarliestKnown(seen->beginning, source.GetLatestTime());
+  const int64_t since = FindEarliestKnown(seen->beginning, FindLatestTime(source));
   FirstLines first(*digests, source.mode == ReadMode::New ? SIZE_MAX : FirstLines::fewest);
   LookAhead([&](std::string_view shown) { return first.Add(shown); });
   const ReadLines::Known known = seen->lines.Find(log, since, &first.Get());
@@ -318,14 +325,13 @@ void LogDataReader::EndKnownLines() {
   knownLines.reset();
 }
 
-// Lines without a time go with the one before them. Headers tell about the lines behind them.
 bool LogDataReader::WasLineRead(std::string_view line) {
   if (line.ends_with('\n')) line.remove_suffix(1);
   const std::optional<uint64_t> digest = digests->Read(line);
-  if (line.starts_with('#')) return false;
-  if (digest) knownLines->wasRead = knownLines->lines.Take(*digest);
-  if (digest && !knownLines->wasRead) seen->lines.Add(*digest);
-  return knownLines->wasRead;
+  if (line.starts_with('#') || !digest) return false;  // headers tell about the lines behind them
+  const bool wasRead = knownLines->lines.Take(*digest);
+  if (!wasRead) seen->lines.Add(*digest);
+  return wasRead;
 }
 
 // The length of the next line, with its end; 0 at the end of the file.
@@ -372,7 +378,7 @@ std::string LogDataReader::ReadBeginning() {
 
 const SeenDataRecord* LogDataReader::FindRecord(const SeenData& records) {
   const std::string beginning = ReadBeginning();
-  const int64_t earliest = FindEarliestKnown(beginning, source.GetLatestTime());
+  const int64_t earliest = FindEarliestKnown(beginning, FindLatestTime(source));
   for (const SeenDataRecord* record : records.FindRecords(beginning)) {
     if (record->readAt > 0 && record->readAt < earliest) continue;
     StopIfCancelled();

@@ -101,7 +101,6 @@ class LogDataReader {
     DigestCounts lines;
     uint64_t end;
     uint64_t endOfLast = 0;  // of those that were left out
-    bool wasRead = false;    // the last line that has a time
   };
   std::optional<LinesToLeaveOut> knownLines;
   size_t newAhead = 0;           // so many bytes of the text ahead are new then

@@ -144,6 +144,7 @@ void SeenData::StartFile(const sstring& newPathname) {
   beginning.clear();
   end = KnownEnd();
   hasGrown = hasLines = false;
+  readAt = 0;
   current = nullptr;
 }
 
@@ -252,7 +253,7 @@ void SeenData::UpdateSeenDataRecord() {
   record.logFilename = pathname;
   record.hasGrown = hasGrown;
   record.hasLines = hasLines;
-  record.readAt = isSame ? current->readAt : time(nullptr);
+  record.readAt = isSame ? current->readAt : readAt;
   if (isReplaced) RemoveCurrentRecord();
   const std::string_view known = std::string_view(beginning).substr(0, record.bytesChecksummed);
   current = AddRecord(GetKey(known), std::move(record));
