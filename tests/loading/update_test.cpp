@@ -112,6 +112,35 @@ TEST_F(LogRunTest, EachLineCountsOnce) {
   EXPECT_EQ(Run(ReadMode::All).size(), 2000);
 }
 
+// A command may print several logs: new lines come in the middle, and its output is shorter after a rotation.
+TEST_F(LogRunTest, EachLineOfACommandCountsOnce) {
+  SetUpProfile({{"log.fields.name.index", "1"}, {"database.fields.name.type", "string"}});
+  Set("log.source.0.type", "command");
+  Set("log.source.0.command", "cat " + directory.Path() + "a.log " + directory.Path() + "b.log");
+  const std::string one = "2026-12-01 @ one #", other = "2026-12-01 @ other #";
+  const struct {
+    std::string a, b;
+    size_t newLines;
+  } cases[] = {
+      {Lines(0, 900, one), Lines(0, 900, other), 1800},
+      {Lines(0, 910, one), Lines(0, 900, other), 10},
+      {Lines(0, 920, one), Lines(0, 930, other), 40},
+      {Lines(0, 920, one), Lines(0, 930, other), 0},
+      {Lines(0, 920, one), Lines(0, 930, other) + "2026-12-01 12:00:00 hal", 1},
+      {Lines(0, 920, one), Lines(0, 930, other) + "2026-12-01 12:00:00 half\n" + Lines(931, 9, other), 9},
+      {Lines(0, 920, one), Lines(940, 50, other), 50},
+      {Lines(0, 925, one), Lines(940, 2000, other), 1955},
+  };
+  ReadMode mode = ReadMode::All;
+  for (const auto& [a, b, newLines] : cases) {
+    directory.Write("a.log", a);
+    directory.Write("b.log", b);
+    EXPECT_EQ(Run(mode).size(), newLines) << "of " << a.size() << " and " << b.size() << " bytes";
+    SaveSeenDataRecords(GetCurrentProfile(ctx));
+    mode = ReadMode::New;
+  }
+}
+
 // Else the database would grow for ever.
 TEST_F(LogRunTest, LinesAreForgottenAfterALongTime) {
   SetUpProfile({{"log.fields.name.index", "1"}, {"database.fields.name.type", "string"}});

@@ -60,9 +60,12 @@ bool LogDataReader::NextFile() {
 
   sstring pathname = source.GetTypeName();
   seen->StartFile(pathname);
-  seen->hasLines = (source.mode == ReadMode::All || source.mode == ReadMode::New) && source.GetFileSize() > 0 &&
+  seen->hasLines = (source.mode == ReadMode::All || source.mode == ReadMode::New) &&
                    source.GetMemory() == LogSource::Memory::Beginning;
-  if (seen->hasLines) digests = seen->lines.GetDigests();
+  if (seen->hasLines) {
+    digests = seen->lines.GetDigests();
+    seen->lines.StartLog(source.GetNameOfLog(), time(nullptr));
+  }
   SetNodeString(ctx.processState.volatileNode, "processing_log_filename", pathname);
   if (progress) progress->SetStepLabel(source.GetProgressLabel());
   if (source.GetMemory() == LogSource::Memory::LastRow) return true;
@@ -95,10 +98,7 @@ size_t LogDataReader::Read(char* buffer, size_t size) {
   // What is no file may keep its next bytes for long.
   constexpr size_t leastRead = 1024;
   if (n == 0 || (source.GetFileSize() > 0 && size - n >= leastRead)) n += text.Read(buffer + n, size - n);
-  const bool isBeginning = position < SeenData::beginningSize && seen && position == seen->beginning.size();
-  if (isBeginning && source.GetMemory() != LogSource::Memory::LastRow) {
-    seen->beginning += ReplaceNuls({buffer, std::min<size_t>(n, SeenData::beginningSize - position)});
-  }
+  NoteBeginning({buffer, n});
   position += n;
   if (seen) recent.append(buffer, n);
   // A last line that was left by the run before is here again, without its end.
@@ -107,6 +107,13 @@ size_t LogDataReader::Read(char* buffer, size_t size) {
   if (recent.size() > 2 * mostRecent) recent.erase(0, recent.size() - mostRecent);
   ShowProgress(n);
   return n;
+}
+
+// A log that is being written may have had less when it was opened.
+void LogDataReader::NoteBeginning(std::string_view next) {
+  const bool isBeginning = position < SeenData::beginningSize && seen && position == seen->beginning.size();
+  if (isBeginning && source.GetMemory() != LogSource::Memory::LastRow)
+    seen->beginning += ReplaceNuls(next.substr(0, SeenData::beginningSize - position));
 }
 
 void LogDataReader::ShowProgress(size_t newBytes) {
@@ -153,13 +160,13 @@ void LogDataReader::ReadAgainFrom(uint64_t place) {
 }
 
 void LogDataReader::MarkProcessed(uint64_t unused) {
-  if (!seen || knownLines) return;
+  if (!seen || (knownLines && !IsOutput())) return;
   if (unused > recent.size()) return;  // only a large hole is so long, and nothing new stands before it
   // Behind lines that were read others may follow: a file that ends with them is compared again when it has grown.
   const uint64_t end = position - unused;
   if (end <= endOfKnownLines) return;
   const std::string_view used = std::string_view(recent).substr(0, recent.size() - unused);
-  if (digests && end > noted) NoteLines(used.substr(used.size() - (end - noted)));
+  if (digests && !knownLines && end > noted) NoteLines(used.substr(used.size() - (end - noted)));
   noted = std::max(noted, end);
   seen->end = KnownEnd(end, used);
   recent.erase(0, used.size() - std::min<uint64_t>(used.size(), std::max(seen->end.length, leastBefore)));
@@ -222,6 +229,7 @@ bool LogDataReader::SkipSeenData() {
   }
   seen->readAt = GetTimeOfLines(seen->beginning, FindLatestTime(source));
   if (digests) seen->lines.StartLog(source.GetNameOfLog(), seen->readAt);
+  if (digests && IsOutput() && LeaveOutKnownOutput()) return true;
   const uint64_t nuls = text.GetLeadingNuls();
   if (const SeenDataRecord* record = FindRecord(*seen)) {
     seen->GoOnWith(*record);
@@ -281,7 +289,7 @@ void LogDataReader::NoteLinesBefore(uint64_t end) {
 // backup: then lines that were read are left out, each for itself. False where hardly any was read.
 bool LogDataReader::LookForKnownLines() {
   const std::string log = source.GetNameOfLog();
-  if (!digests || !seen->lines.Has(log)) return false;
+  if (!digests || IsOutput() || !seen->lines.Has(log)) return false;
   const int64_t since = FindEarliestKnown(seen->beginning, FindLatestTime(source));
   FirstLines first(*digests, source.mode == ReadMode::New ? SIZE_MAX : FirstLines::fewest);
   LookAhead([&](std::string_view shown) { return first.Add(shown); });
@@ -306,6 +314,24 @@ bool LogDataReader::LookForKnownLines() {
   return countsTwice;
 }
 
+// What comes only once, as the output of a command, may be that of several logs, each of which has grown. So each line
+// counts for itself up to where earlier runs have read, and behind that, too, once there was a new one. False where
+// nobody knows the lines.
+bool LogDataReader::LeaveOutKnownOutput() {
+  const std::vector<const SeenDataRecord*> records = seen->FindRecords(seen->beginning);
+  FirstLines first(*digests, FirstLines::fewest);
+  first.Add(seen->beginning);
+  if (records.empty() || first.Get().empty()) return false;
+  ReadLines::Known known = seen->lines.Find(source.GetNameOfLog(), 0, nullptr);
+  if (!known.areAll) return false;
+  const bool areNoted = first.BeginWith(known.lines);
+  seen->GoOnWith(*records.front());
+  seen->hasLines = true;
+  knownLines.emplace(std::move(known.lines), records.front()->GetEnd(), areNoted);
+  skippedBeginning = std::string_view(seen->beginning).substr(0, knownLines->end);
+  return true;
+}
+
 void LogDataReader::SkipKnownLines(uint64_t end) {
   while (knownLines && newAhead == 0 && position < end) {
     const size_t length = position < knownLines->end ? FindLineAhead() : 0;
@@ -320,18 +346,33 @@ void LogDataReader::SkipKnownLines(uint64_t end) {
 }
 
 void LogDataReader::EndKnownLines() {
-  endOfKnownLines = knownLines->endOfLast;
+  endOfKnownLines = IsOutput() ? 0 : knownLines->endOfLast;
   noted = position;
   knownLines.reset();
+  if (IsOutput()) MarkProcessed(0);
 }
 
 bool LogDataReader::WasLineRead(std::string_view line) {
   if (line.ends_with('\n')) line.remove_suffix(1);
+  if (IsOutput() && WasLineCut(line)) return true;
   const std::optional<uint64_t> digest = digests->Read(line);
-  if (line.starts_with('#') || !digest) return false;  // headers tell about the lines behind them
-  const bool wasRead = knownLines->lines.Take(*digest);
+  if (line.starts_with('#')) return false;  // headers tell about the lines behind them
+  if (!digest) return IsOutput();
+  const bool wasRead = knownLines->areNoted && knownLines->lines.Take(*digest);
   if (!wasRead) seen->lines.Add(*digest);
-  return wasRead;
+  if (!wasRead && knownLines->areNoted && IsOutput()) knownLines->end = UINT64_MAX;
+  return wasRead || !knownLines->areNoted;
+}
+
+// An earlier run may have found half of it at the end of the output.
+bool LogDataReader::WasLineCut(std::string_view line) {
+  const uint64_t length = knownLines->end - position;
+  if (length >= line.size()) return false;
+  LineDigests before = *digests;
+  const std::optional<uint64_t> digest = before.Read(line.substr(0, length));
+  if (!digest || !knownLines->lines.Take(*digest)) return false;
+  ReportLogChange(ctx, "$lang_messages.MSG_LOG_LINE_WAS_CUT", {source.GetTypeName()});
+  return true;
 }
 
 // The length of the next line, with its end; 0 at the end of the file.
@@ -348,6 +389,7 @@ size_t LogDataReader::FindLineAhead() {
 
 size_t LogDataReader::TakeAhead(char* buffer, size_t size) {
   if (buffer) ahead.copy(buffer, size, aheadStart);
+  NoteBeginning(std::string_view(ahead).substr(aheadStart, size));
   recent.append(ahead, aheadStart, size);
   constexpr size_t enough = 1 << 20;
   if (recent.size() > 2 * enough) recent.erase(0, recent.size() - enough);
@@ -364,6 +406,7 @@ size_t LogDataReader::ReadNewLines(char* buffer, size_t size) {
     const size_t length = std::min<uint64_t>(newAhead, end - position);
     n += TakeAhead(buffer + n, length);
     newAhead -= length;
+    if (source.IsStream() && ahead.find('\n', aheadStart) == ahead.npos) break;  // the next line may take long
     SkipKnownLines(end);
   }
   ShowProgress(n);

@@ -62,9 +62,12 @@ class LogDataReader {
   void NoteLinesBefore(uint64_t end);
   void NoteLines(std::string_view text);
   bool LookForKnownLines();
+  bool IsOutput() const { return source.GetFileSize() == 0; }  // that comes only once
+  bool LeaveOutKnownOutput();
   void SkipKnownLines(uint64_t end);
   void EndKnownLines();
   bool WasLineRead(std::string_view line);
+  bool WasLineCut(std::string_view line);
   size_t FindLineAhead();
   size_t TakeAhead(char* buffer, size_t size);
   size_t ReadNewLines(char* buffer, size_t size);
@@ -74,6 +77,7 @@ class LogDataReader {
   bool SkipRestOfLine();
   bool IsOldCopy(const SeenDataRecord& record) const;
   bool MayBeInLine() const;
+  void NoteBeginning(std::string_view next);
   void ShowProgress(size_t newBytes);
   bool HasStalled();
   std::string ReadBeginning();
@@ -100,6 +104,7 @@ class LogDataReader {
   struct LinesToLeaveOut {
     DigestCounts lines;
     uint64_t end;
+    bool areNoted = true;    // else all up to there were read: earlier versions did not note them
     uint64_t endOfLast = 0;  // of those that were left out
   };
   std::optional<LinesToLeaveOut> knownLines;
