@@ -314,20 +314,19 @@ bool LogDataReader::LookForKnownLines() {
   return countsTwice;
 }
 
-// What comes only once, as the output of a command, may be that of several logs, each of which has grown. So each line
-// counts for itself up to where earlier runs have read, and behind that, too, once there was a new one. False where
-// nobody knows the lines.
+// What comes only once, as the output of a command, may be the end of a log, or several logs, each of which has grown.
+// So each line counts for itself: up to where earlier runs have read output that begins so, and behind that, too, once
+// there was a new one. False where nobody knows the lines.
 bool LogDataReader::LeaveOutKnownOutput() {
+  const std::string name = source.GetNameOfLog();
+  const bool areNoted = seen->lines.Has(name), haveTimes = HaveYears(seen->beginning).has_value();
   const std::vector<const SeenDataRecord*> records = seen->FindRecords(seen->beginning);
-  FirstLines first(*digests, FirstLines::fewest);
-  first.Add(seen->beginning);
-  if (records.empty() || first.Get().empty()) return false;
-  ReadLines::Known known = seen->lines.Find(source.GetNameOfLog(), 0, nullptr);
+  if (!haveTimes || (records.empty() && !areNoted)) return false;
+  ReadLines::Known known = seen->lines.Find(name, 0, nullptr);
   if (!known.areAll) return false;
-  const bool areNoted = first.BeginWith(known.lines);
-  seen->GoOnWith(*records.front());
+  if (!records.empty()) seen->GoOnWith(*records.front());
   seen->hasLines = true;
-  knownLines.emplace(std::move(known.lines), records.front()->GetEnd(), areNoted);
+  knownLines.emplace(std::move(known.lines), records.empty() ? UINT64_MAX : records.front()->GetEnd(), areNoted);
   skippedBeginning = std::string_view(seen->beginning).substr(0, knownLines->end);
   return true;
 }
@@ -353,13 +352,14 @@ void LogDataReader::EndKnownLines() {
 }
 
 bool LogDataReader::WasLineRead(std::string_view line) {
+  const bool isWhole = line.ends_with('\n') || IsOutput();  // else its rest may come, and it with that
   if (line.ends_with('\n')) line.remove_suffix(1);
   if (IsOutput() && WasLineCut(line)) return true;
   const std::optional<uint64_t> digest = digests->Read(line);
   if (line.starts_with('#')) return false;  // headers tell about the lines behind them
   if (!digest) return IsOutput();
   const bool wasRead = knownLines->areNoted && knownLines->lines.Take(*digest);
-  if (!wasRead) seen->lines.Add(*digest);
+  if (!wasRead && isWhole) seen->lines.Add(*digest);
   if (!wasRead && knownLines->areNoted && IsOutput()) knownLines->end = UINT64_MAX;
   return wasRead || !knownLines->areNoted;
 }

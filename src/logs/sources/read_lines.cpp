@@ -100,7 +100,7 @@ bool ReadLines::Open(const std::string& directory, uint64_t itsSize) {
                        ReadAt(opened.Get(), 0, reinterpret_cast<char*>(&secret), startSize);
   if (!isWhole) return false;
   file = std::move(opened);
-  size = itsSize;
+  size = sizeBefore = itsSize;
   return true;
 }
 
@@ -233,6 +233,8 @@ void ReadLines::ForgetOldLines(const std::string& directory, unsigned permission
     if (isOld(part)) numOld += part.numLines;
   }
   if (numOld == 0 || numOld < numLines / 3) return;
+  // A run that is killed now must not leave a file that seems to be the one before.
+  if (size - numOld * sizeof(uint64_t) >= sizeBefore) return;
   FileReplacement copy(directory + fileName, permissions);
   copy.Write({reinterpret_cast<const char*>(&secret), startSize});
   for (const StoredPart& part : stored) {

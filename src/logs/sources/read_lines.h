@@ -128,6 +128,7 @@ class ReadLines {
   HashSeeds secret;
   Descriptor file;
   uint64_t size = 0;                         // of the file, as far as it counts
+  uint64_t sizeBefore = 0;                   // this run
   mutable std::vector<StoredPart> stored;    // from the oldest to the newest
   mutable uint64_t endOfStored = startSize;  // in the file: those behind it are not known yet
   std::vector<WaitingPart> waiting;

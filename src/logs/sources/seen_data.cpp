@@ -118,6 +118,10 @@ static void WriteRecord(ConfigNode* node, const SeenDataRecord& record) {
 void SeenData::Load(Profile& profile) {
   const uint64_t sizeOfLines = GetCount(profile.GetDatabaseInfo().GetNode(), "read_lines");
   const bool areLinesKnown = lines.Open(profile.GetMainDirectory(), sizeOfLines);
+  if (!areLinesKnown && sizeOfLines > 0) {  // what a run writes in its place must not count when that is killed
+    SetNodeInt(profile.GetDatabaseInfo().GetNode(), "read_lines", 0);
+    profile.GetDatabaseInfo().Write();
+  }
   for (ConfigNode* node : GetInfoGroup(profile, "seen_data")->Subnodes()) {
     SeenDataRecord record;
     record.number = std::strtoull(node->GetName(), nullptr, 10);
