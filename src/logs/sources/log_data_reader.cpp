@@ -327,9 +327,10 @@ bool LogDataReader::LeaveOutKnownOutput() {
   if (!haveTimes || (records.empty() && !areNoted)) return false;
   ReadLines::Known known = seen->lines.Find(name, 0, nullptr);
   if (!known.areAll) return false;
-  if (!records.empty()) seen->GoOnWith(*records.front());
-  seen->hasLines = true;
   knownLines.emplace(std::move(known.lines), records.empty() ? UINT64_MAX : records.front()->GetEnd(), areNoted);
+  if (records.empty()) return true;
+  seen->GoOnWith(*records.front());
+  seen->hasLines = true;
   skippedBeginning = std::string_view(seen->beginning).substr(0, knownLines->end);
   return true;
 }
@@ -355,12 +356,12 @@ void LogDataReader::EndKnownLines() {
 }
 
 bool LogDataReader::WasLineRead(std::string_view line) {
-  const bool isWhole = line.ends_with('\n') || IsOutput();  // else its rest may come, and it with that
+  const bool isWhole = line.ends_with('\n') || (IsOutput() && !LeavesLastLine());  // else it comes again
   if (line.ends_with('\n')) line.remove_suffix(1);
   if (IsOutput() && WasLineCut(line)) return true;
   const std::optional<uint64_t> digest = digests->Read(line);
   if (line.starts_with('#')) return false;  // headers tell about the lines behind them
-  if (!digest) return IsOutput();
+  if (!digest) return !skippedBeginning.empty();
   const bool wasRead = knownLines->areNoted && knownLines->lines.Take(*digest);
   if (!wasRead && isWhole) seen->lines.Add(*digest);
   if (!wasRead && knownLines->areNoted && IsOutput()) knownLines->end = UINT64_MAX;

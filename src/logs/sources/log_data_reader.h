@@ -62,7 +62,8 @@ class LogDataReader {
   void NoteLinesBefore(uint64_t end);
   void NoteLines(std::string_view text);
   bool LookForKnownLines();
-  bool IsOutput() const { return source.GetFileSize() == 0; }  // that comes only once
+  // That comes only once.
+  bool IsOutput() const { return source.GetFileSize() == 0 && !source.IsLocalFile(); }
   bool LeaveOutKnownOutput();
   void SkipKnownLines(uint64_t end);
   void EndKnownLines();
