@@ -29,20 +29,23 @@ class LogSourceTest : public testing::Test, protected TestContext {
   }
   // The text of each file that the sources deliver; an error message alone when it cannot be read.
   std::vector<std::string> Read(ReadMode mode = ReadMode::Once, size_t blockSize = 100'000) {
-    std::vector<std::string> files;
     try {
       auto source = CreateSources(mode);
       LogDataReader reader(*source);
-      std::string block(blockSize, '\0');
-      while (reader.NextFile()) {
-        std::string& text = files.emplace_back();
-        while (size_t n = reader.Read(block.data(), blockSize)) text.append(block, 0, n);
-        size_t unfinished = reader.LeavesLastLine() ? text.size() - (text.rfind('\n') + 1) : 0;
-        text.resize(text.size() - unfinished);
-        reader.MarkProcessed(unfinished);
-      }
+      return Read(reader, blockSize);
     } catch (const Error& error) {
       return {GetErrorText(ctx, error)};
+    }
+  }
+  static std::vector<std::string> Read(LogDataReader& reader, size_t blockSize = 100'000) {
+    std::vector<std::string> files;
+    std::string block(blockSize, '\0');
+    while (reader.NextFile()) {
+      std::string& text = files.emplace_back();
+      while (size_t n = reader.Read(block.data(), blockSize)) text.append(block, 0, n);
+      size_t unfinished = reader.LeavesLastLine() ? text.size() - (text.rfind('\n') + 1) : 0;
+      text.resize(text.size() - unfinished);
+      reader.MarkProcessed(unfinished);
     }
     return files;
   }

@@ -309,6 +309,21 @@ TEST_F(SeenDataTest, KnowsAShortLogThatGrowsWhileItIsRead) {
   }
 }
 
+// As when both are due at midnight. Nobody has to do anything: the next update reads what the rotation has moved.
+TEST_F(SeenDataTest, ALogMayBeRotatedDuringAnUpdate) {
+  directory.Write("a.log", MakeDatedLines("known", 100));
+  Build();
+  auto source = CreateSources(ReadMode::New);
+  LogDataReader reader(*source);
+  Append("a.log", "2026-12-02 10:00:00 rest\n");
+  std::filesystem::rename(directory + "a.log", directory + "a.log.1");
+  directory.Write("a.log", "2026-12-03 10:00:00 first\n");
+  EXPECT_THAT(Read(reader), ElementsAre("2026-12-03 10:00:00 first\n"));
+  SaveSeenDataRecords(GetCurrentProfile(ctx));
+  EXPECT_EQ(FindMissingData() + TakeLogChanges(ctx), "no error");
+  EXPECT_THAT(Update(), ElementsAre("2026-12-02 10:00:00 rest\n"));
+}
+
 TEST_F(SeenDataTest, FollowsTheOptions) {
   Set("log.processing.ignore_regexp_for_skip_checksum", "^#Date: [0-9]+");
   directory.Write("a.log", "#Date: 17\n" + MakeLines("a", 5000));

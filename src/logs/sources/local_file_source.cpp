@@ -25,6 +25,12 @@ class LocalFileLogSource : public FileLogSource {
     return current.size > 0 && (!IsPacked() || current.size <= small);
   }
 
+  bool HasNewFiles() const override {
+    return std::ranges::any_of(FindLocalFiles(ctx, pattern, true), [&](const ListedFile& found) {
+      return std::ranges::find(matchedPathnames, found.path) == matchedPathnames.end();
+    });
+  }
+
   std::string GetReadingMessage() override {
     const char* message = IsOneFile() ? "$lang_messages.MSG_READING_LOG_FILE" : "$lang_messages.MSG_READING_LOG_REGEXP";
     return GetMessageText(ctx, message, {pattern.directory, pattern.name});

@@ -41,7 +41,8 @@ bool LogDataReader::NextFile() {
   if (seen) NoteFinishedFile(opened ? source.GetFileState() : "");
   if (!opened) {
     // A log that is read without its rotated parts loses what it had between the last run and the rotation.
-    if (!begunAnew.empty()) ReportUnreadParts(ctx, source.profile, *seen, std::exchange(begunAnew, {}));
+    if (!begunAnew.empty() && !source.HasNewFiles())
+      ReportUnreadParts(ctx, source.profile, *seen, std::exchange(begunAnew, {}));
     return false;
   }
   StartText();
@@ -230,6 +231,8 @@ bool LogDataReader::SkipSeenData() {
     }
   } else if (nuls > 0) {
     SkipTextAfter(nuls);
+  } else if (source.GetFileSize() > 0) {
+    seen->beginning = ReadBeginning();  // it may have been emptied since
   }
   noted = position;
   if (position == 0) {

@@ -33,6 +33,9 @@ class LogSource {
   // Finds the files that there are now.
   virtual void ScanForMatches() {}
   const std::vector<sstring>& GetFileList() const { return matchedPathnames; }
+  // Whether there are files now that the run did not find: then a log was rotated meanwhile, and the next run reads
+  // them.
+  virtual bool HasNewFiles() const { return false; }
 
   // The same before reading them: raises when one that must exist is missing.
   virtual void Open() { ScanForMatches(); }

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <algorithm>
+
 #include "logs/sources/log_source.h"
 
 // All sources of a profile, one after another. Each is a step of the run's progress. What concerns the current file may
@@ -14,6 +16,9 @@ class MultiPartLogSourceFile : public LogSource {
   static sstring GetStepName(size_t part, size_t partCount);
 
   void ScanForMatches() override;
+  bool HasNewFiles() const override {
+    return std::ranges::any_of(parts, [](const auto& part) { return part->HasNewFiles(); });
+  }
   void Open() override;
   bool OpenNextFile() override;
   size_t ReadRaw(char* buffer, size_t size) override;
