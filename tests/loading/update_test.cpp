@@ -5,6 +5,7 @@
 #include "base/files.h"
 #include "config/node_access.h"
 #include "loading/log_run_fixture.h"
+#include "logs/compressed_files.h"
 #include "logs/sources/seen_data.h"
 
 using testing::ElementsAre;
@@ -84,14 +85,20 @@ TEST_F(LogRunTest, EachLineCountsOnce) {
     EXPECT_EQ(Run(ReadMode::New).size(), 5) << name;
   }
 
-  // Two logs that say nearly the same, as nothing has their name without its number.
-  directory.Write("a.log", "");
-  const std::string beat = "2026-12-01 @ alive";
-  directory.Write("worker.1.log", Lines(0, 1000, beat));
-  Run(ReadMode::All);
-  SaveSeenDataRecords(GetCurrentProfile(ctx));
-  directory.Write("worker.2.log", Lines(1, 1000, beat));
-  EXPECT_EQ(Run(ReadMode::New).size(), 1000);
+  // Logs that say nearly the same. Nothing has the name of the first ones without their numbers.
+  const std::string beat = "2026-12-01 @ part # alive";
+  int start = 0;
+  for (const auto& [one, other] : {std::pair("worker.1.log", "worker.2.log"), {"192.0.2.12.log", "192.0.2.13.log"}}) {
+    directory.Write("a.log", "");
+    directory.Write(one, Lines(start++, 1000, beat));
+    Run(ReadMode::All);
+    SaveSeenDataRecords(GetCurrentProfile(ctx));
+    directory.Write(other, Lines(start++, 1000, beat));
+    EXPECT_EQ(Run(ReadMode::New).size(), 1000) << other;
+  }
+  Set("log.source.0.pathname", directory + "servers.zip");
+  WriteZip(directory + "servers.zip", {{"1/app.log", Lines(0, 1000, beat)}, {"2/app.log", Lines(1, 1000, beat)}});
+  EXPECT_EQ(Run(ReadMode::All).size(), 2000);
 }
 
 // Else the database would grow for ever.

@@ -101,9 +101,14 @@ size_t FileLogSource::ReadRaw(char* buffer, size_t size) {
 }
 
 std::string FileLogSource::GetNameOfLog() const {
-  return FindNameOfLog(current.path, [this](const std::string& path) {
+  const auto exists = [this](const std::string& path) {
     return IsLocalFile() ? FileExists(path) : std::ranges::find(matchedPathnames, path) != matchedPathnames.end();
-  });
+  };
+  const std::string name = FindNameOfLog(current.path, exists), member = file->GetMemberName();
+  // An archive may have the logs of many servers, or a part of the log whose name it has.
+  const size_t folder = current.path.rfind('/') + 1;
+  const std::string unpacked = FindNameOfLog(current.path.substr(0, folder) + member, exists);
+  return member.empty() || unpacked == name ? name : name + "/" + unpacked.substr(folder);
 }
 
 bool FileLogSource::IsBeingWritten(bool endsInLine) const {

@@ -33,6 +33,8 @@ class LogFile {
 
   // Goes on to the next file of an archive. False after the last one.
   virtual bool OpenNextMember() { return false; }
+  // The path of the current one in its archive; else empty.
+  virtual std::string GetMemberName() const { return {}; }
   // How much has been read of the file as it is stored.
   virtual uint64_t GetPosition() const = 0;
   // Whether its text is stored compressed: nobody writes on in such a file.

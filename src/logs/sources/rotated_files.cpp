@@ -39,8 +39,9 @@ bool IsDate(std::string_view before, std::string_view digits) {
 // Takes the date out of the name: digits, perhaps with something between them, as in "2026-01-31".
 void TakeDate(PartName& part) {
   const std::string_view path = part.log;
-  for (size_t start = path.rfind('/') + 1; start < path.size(); start++) {
-    if (!IsDigit(path[start]) || (start > 0 && IsDigit(path[start - 1]))) continue;
+  constexpr size_t year = 4;  // it comes first: "192.168.10.12.log" has no date
+  for (size_t start = path.rfind('/') + 1; start + year <= path.size(); start++) {
+    if (!IsAllDigits(path.substr(start, year)) || (start > 0 && IsDigit(path[start - 1]))) continue;
     std::string digits;
     size_t end = start;
     for (; end < path.size(); end++) {

@@ -75,6 +75,7 @@ class ZipArchive : public LogFile {
     return true;
   }
 
+  std::string GetMemberName() const override { return memberName; }
   bool IsPacked() const override { return true; }
   uint64_t GetPosition() const override { return position; }
   int64_t GetTimeOfText() const override { return timeOfMember; }
@@ -106,12 +107,14 @@ class ZipArchive : public LogFile {
     return unzGetGlobalInfo64(archive, &info) == UNZ_OK && info.number_entry == 0;
   }
 
-  bool IsDirectory() {
+  std::string ReadName() {
     char name[1024] = "";
     unz_file_info64 info;
     unzGetCurrentFileInfo64(archive, &info, name, sizeof name - 1, nullptr, 0, nullptr, 0);
-    return std::string_view(name).ends_with('/');
+    return name;
   }
+
+  bool IsDirectory() { return ReadName().ends_with('/'); }
 
   bool GoToNextMember() {
     do {
@@ -123,6 +126,7 @@ class ZipArchive : public LogFile {
   // The first of the pieces that belong together.
   void OpenFile() {
     unzGetFilePos64(archive, &start);
+    memberName = ReadName();
     OpenMember();
   }
 
@@ -183,6 +187,7 @@ class ZipArchive : public LogFile {
   std::unique_ptr<LogFile> file;
   unzFile archive = nullptr;
   unz64_file_pos start{};  // of the log file that is being read
+  std::string memberName;  // the same
   bool memberOpen = false;
   std::string lastLine;  // that has no end yet
   uint64_t position = 0;
