@@ -52,6 +52,7 @@ TEST_F(LogRunTest, EachLineCountsOnce) {
   const std::string trace = "2026-12-01 @ ERROR" + Lines(0, 60, "\n\tat example.Service.run(Service.java)");
   const std::string syslog = "Dec  1 @ host app: started #";
   const std::string w3c = "#Date: 2026-12-01\n", nextW3c = "#Date: 2026-12-02\n", time = "@ GET /#";
+  const std::string datedPage = "@ GET /2026/11/30/#", report = "@ report of 2026-11-30 #";
   const struct {
     const char* name;
     std::string before, after;
@@ -72,6 +73,12 @@ TEST_F(LogRunTest, EachLineCountsOnce) {
        Lines(0, 800, page) + Lines(1000, 90, page) + Lines(1090, 1, trace), 90 + 61},
       {"addresses made anonymous", Lines(0, 900, page), Lines(0, 910, hidden), 10},
       {"half there", Lines(0, 900, page), Lines(0, 400, page), 0},
+      {"times without a date, and pages with one", w3c + Lines(0, 900, datedPage), nextW3c + Lines(0, 900, datedPage),
+       900},
+      {"some texts have a date, but no time has one", Lines(0, 9, report) + Lines(9, 900, time) + Lines(909, 9, report),
+       Lines(0, 9, report) + Lines(2009, 900, time) + Lines(909, 9, report), 918},
+      {"a table with new rows that have no time", Lines(0, 900, page),
+       Lines(0, 400, page) + "new\n" + Lines(400, 500, page), 1},
   };
   for (const auto& [name, before, after, newLines, days] : cases) {
     directory.Write("a.log", before);
@@ -96,9 +103,44 @@ TEST_F(LogRunTest, EachLineCountsOnce) {
     directory.Write(other, Lines(start++, 1000, beat));
     EXPECT_EQ(Run(ReadMode::New).size(), 1000) << other;
   }
+  Set("log.source.0.pathname", directory + "messages*");
+  directory.Write("messages-20251201", Lines(0, 300, syslog));
+  directory.Write("messages-20261201", Lines(0, 299, syslog));
+  EXPECT_EQ(Run(ReadMode::All).size(), 599);
   Set("log.source.0.pathname", directory + "servers.zip");
   WriteZip(directory + "servers.zip", {{"1/app.log", Lines(0, 1000, beat)}, {"2/app.log", Lines(1, 1000, beat)}});
   EXPECT_EQ(Run(ReadMode::All).size(), 2000);
+}
+
+// A command may print several logs: new lines come in the middle, and its output is shorter after a rotation.
+TEST_F(LogRunTest, EachLineOfACommandCountsOnce) {
+  SetUpProfile({{"log.fields.name.index", "1"}, {"database.fields.name.type", "string"}});
+  Set("log.source.0.type", "command");
+  Set("log.source.0.command", "cat " + directory.Path() + "a.log " + directory.Path() + "b.log");
+  const std::string one = "2026-12-01 @ one #", other = "2026-12-01 @ other #";
+  const struct {
+    std::string a, b;
+    size_t newLines;
+  } cases[] = {
+      {Lines(0, 900, one), Lines(0, 900, other), 1800},
+      {Lines(0, 910, one), Lines(0, 900, other), 10},
+      {Lines(0, 920, one), Lines(0, 930, other), 40},
+      {Lines(0, 920, one), Lines(0, 930, other), 0},
+      {Lines(0, 920, one), Lines(0, 930, other) + "2026-12-01 12:00:00 hal", 1},
+      {Lines(0, 920, one), Lines(0, 930, other) + "2026-12-01 12:00:00 half\n" + Lines(931, 9, other), 9},
+      {Lines(0, 920, one), Lines(940, 50, other), 50},
+      {Lines(0, 925, one), Lines(940, 2000, other), 1955},
+      {Lines(600, 330, one), Lines(940, 2010, other), 15},
+      {Lines(3000, 10, one), Lines(2900, 100, other), 60},
+  };
+  ReadMode mode = ReadMode::All;
+  for (const auto& [a, b, newLines] : cases) {
+    directory.Write("a.log", a);
+    directory.Write("b.log", b);
+    EXPECT_EQ(Run(mode).size(), newLines) << "of " << a.size() << " and " << b.size() << " bytes";
+    SaveSeenDataRecords(GetCurrentProfile(ctx));
+    mode = ReadMode::New;
+  }
 }
 
 // Else the database would grow for ever.

@@ -186,12 +186,12 @@ LineTime LineTimes::Find(std::string_view line) {
       lastHasYear = time.hasYear;
       return time;
     }
+    if (!dayOfLog.empty()) return {dayOfLog, clock};  // dates behind it may be those of pages
     if (firstClock.empty()) firstClock = clock;
     colon += 3;
   }
   if (firstClock.empty()) return {FindSeconds(line), {}};
-  const std::string_view day = FindDay(line);
-  return {day.empty() ? dayOfLog : day, firstClock};
+  return {FindDay(line), firstClock};
 }
 
 std::optional<bool> HaveYears(std::string_view log) {

@@ -9,7 +9,7 @@
 // comes again each day. Nor are dates without a time.
 struct LineTime {
   std::string_view day;    // "01/Dec/2026", "Dec  1", the seconds since 1970; empty: the line has no time
-  std::string_view clock;  // "10:00:00"; empty behind seconds
+  std::string_view clock;  // "10:00:00", perhaps without a day; empty behind seconds
   bool hasYear = true;
 
   explicit operator bool() const { return !day.empty(); }

@@ -12,7 +12,7 @@ size_t FirstLines::Add(std::string_view text) {
   constexpr size_t longestBeginning = 8 << 20;
   const size_t rest = ForEachLine(text, [&](std::string_view line, size_t) {
     const std::optional<uint64_t> digest = lines.size() < mostLines ? digests.Read(line) : std::nullopt;
-    if (digest) lines.push_back(*digest);
+    if (digest && digests.GetTime()) lines.push_back(*digest);
   });
   length += text.size() - rest;
   return lines.size() >= mostLines || length >= longestBeginning ? LogDataReader::isEnough : rest;
@@ -38,14 +38,16 @@ size_t LogComparison::Add(std::string_view text) {
 
 void LogComparison::AddLine(std::string_view line, uint64_t end) {
   const std::optional<uint64_t> digest = digests.Read(line);
-  if (!digest) return;
-  if (numKnown > 0) numBehind++;
-  if (!known.Has(*digest)) return;
+  const LineTime& time = digests.GetTime();
+  const bool isKnown = digest && known.Has(*digest);
+  if (isKnown) endOfKnown = end;
+  // In a log without dates some lines may have one in their text.
+  const bool isNewWithoutDate = !time && !time.clock.empty() && !isKnown;
+  if (numKnown > 0 && (time || isNewWithoutDate)) numBehind++;
+  if (!time || !isKnown) return;
   numBetween += numKnown > 0 ? numBehind : 1;
   numBehind = 0;
   numKnown++;
-  endOfKnown = end;
-  const LineTime& time = digests.GetTime();
   if (seconds.size() < fewestSeconds) seconds.insert(time.GetSecond());
   if (hours.size() <= fewHours) hours.insert(time.GetHour());
   constexpr size_t enoughTexts = 1000;

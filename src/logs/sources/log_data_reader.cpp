@@ -24,6 +24,13 @@ static std::string ReplaceNuls(std::string_view text) {
   return ReplaceAll(text, std::string_view("\0", 1), "@");
 }
 
+// When the last line of the file was written at the latest. Copies may have a later time than their name.
+static int64_t FindLatestTime(const LogSource& source) {
+  constexpr int64_t month = 31 * 24 * 3600;  // for which a file may be named
+  const int64_t written = source.GetLatestTime(), named = FindDateOfPart(source.GetTypeName());
+  return named > 0 ? std::min(written, named + month) : written;
+}
+
 LogDataReader::LogDataReader(LogSource& source)
     : ctx(source.ctx),
       source(source),
@@ -54,11 +61,11 @@ bool LogDataReader::NextFile() {
 
   sstring pathname = source.GetTypeName();
   seen->StartFile(pathname);
-  seen->hasLines = (source.mode == ReadMode::All || source.mode == ReadMode::New) && source.GetFileSize() > 0 &&
+  seen->hasLines = (source.mode == ReadMode::All || source.mode == ReadMode::New) &&
                    source.GetMemory() == LogSource::Memory::Beginning;
   if (seen->hasLines) {
     digests = seen->lines.GetDigests();
-    seen->lines.StartLog(source.GetNameOfLog());
+    seen->lines.StartLog(source.GetNameOfLog(), time(nullptr));
   }
   SetNodeString(ctx.processState.volatileNode, "processing_log_filename", pathname);
   if (progress) progress->SetStepLabel(source.GetProgressLabel());
@@ -154,13 +161,13 @@ void LogDataReader::ReadAgainFrom(uint64_t place) {
 }
 
 void LogDataReader::MarkProcessed(uint64_t unused) {
-  if (!seen || knownLines) return;
+  if (!seen || (knownLines && !IsOutput())) return;
   if (unused > recent.size()) return;  // only a large hole is so long, and nothing new stands before it
   // Behind lines that were read others may follow: a file that ends with them is compared again when it has grown.
   const uint64_t end = position - unused;
   if (end <= endOfKnownLines) return;
   const std::string_view used = std::string_view(recent).substr(0, recent.size() - unused);
-  if (digests && end > noted) NoteLines(used.substr(used.size() - (end - noted)));
+  if (digests && !knownLines && end > noted) NoteLines(used.substr(used.size() - (end - noted)));
   noted = std::max(noted, end);
   seen->end = KnownEnd(end, used);
   recent.erase(0, used.size() - std::min<uint64_t>(used.size(), std::max(seen->end.length, leastBefore)));
@@ -221,13 +228,17 @@ bool LogDataReader::SkipSeenData() {
     seen->beginning.clear();
     return false;
   }
+  seen->readAt = GetTimeOfLines(seen->beginning, FindLatestTime(source));
+  if (digests) seen->lines.StartLog(source.GetNameOfLog(), seen->readAt);
+  if (digests && IsOutput() && LeaveOutKnownOutput()) return true;
   const uint64_t nuls = text.GetLeadingNuls();
   if (const SeenDataRecord* record = FindRecord(*seen)) {
     seen->GoOnWith(*record);
     if (digests && !record->hasLines && position >= record->GetEnd()) {
       NoteLinesBefore(position);
-    } else if (digests) {  // a header may tell the date
-      ForEachLine(seen->beginning, [&](std::string_view line, size_t) { digests->Read(line); });
+    } else if (digests) {  // a header may tell the date, and the next line may go with the one before
+      for (std::string_view known : {seen->beginning, recent})
+        ForEachLine(known, [&](std::string_view line, size_t) { digests->Read(line); });
     }
   } else if (nuls > 0) {
     SkipTextAfter(nuls);
@@ -281,8 +292,8 @@ void LogDataReader::NoteLinesBefore(uint64_t end) {
 // backup: then lines that were read are left out, each for itself. False where hardly any was read.
 bool LogDataReader::LookForKnownLines() {
   const std::string log = source.GetNameOfLog();
-  if (!digests || !seen->lines.Has(log)) return false;
-  const int64_t since = FindEarliestKnown(seen->beginning, source.GetLatestTime());
+  if (!digests || IsOutput() || !seen->lines.Has(log)) return false;
+  const int64_t since = FindEarliestKnown(seen->beginning, FindLatestTime(source));
   FirstLines first(*digests, source.mode == ReadMode::New ? SIZE_MAX : FirstLines::fewest);
   LookAhead([&](std::string_view shown) { return first.Add(shown); });
   const ReadLines::Known known = seen->lines.Find(log, since, &first.Get());
@@ -306,6 +317,24 @@ bool LogDataReader::LookForKnownLines() {
   return countsTwice;
 }
 
+// What comes only once, as the output of a command, may be the end of a log, or several logs, each of which has grown.
+// So each line counts for itself: up to where earlier runs have read output that begins so, and behind that, too, once
+// there was a new one. False where nobody knows the lines.
+bool LogDataReader::LeaveOutKnownOutput() {
+  const std::string name = source.GetNameOfLog();
+  const bool areNoted = seen->lines.Has(name), haveTimes = HaveYears(seen->beginning).has_value();
+  const std::vector<const SeenDataRecord*> records = seen->FindRecords(seen->beginning);
+  if (!haveTimes || (records.empty() && !areNoted)) return false;
+  ReadLines::Known known = seen->lines.Find(name, 0, nullptr);
+  if (!known.areAll) return false;
+  knownLines.emplace(std::move(known.lines), records.empty() ? UINT64_MAX : records.front()->GetEnd(), areNoted);
+  if (records.empty()) return true;
+  seen->GoOnWith(*records.front());
+  seen->hasLines = true;
+  skippedBeginning = std::string_view(seen->beginning).substr(0, knownLines->end);
+  return true;
+}
+
 void LogDataReader::SkipKnownLines(uint64_t end) {
   while (knownLines && newAhead == 0 && position < end) {
     const size_t length = position < knownLines->end ? FindLineAhead() : 0;
@@ -320,19 +349,34 @@ void LogDataReader::SkipKnownLines(uint64_t end) {
 }
 
 void LogDataReader::EndKnownLines() {
-  endOfKnownLines = knownLines->endOfLast;
+  endOfKnownLines = IsOutput() ? 0 : knownLines->endOfLast;
   noted = position;
   knownLines.reset();
+  if (IsOutput()) MarkProcessed(0);
 }
 
-// Lines without a time go with the one before them. Headers tell about the lines behind them.
 bool LogDataReader::WasLineRead(std::string_view line) {
+  const bool isWhole = line.ends_with('\n') || (IsOutput() && !LeavesLastLine());  // else it comes again
   if (line.ends_with('\n')) line.remove_suffix(1);
+  if (IsOutput() && WasLineCut(line)) return true;
   const std::optional<uint64_t> digest = digests->Read(line);
-  if (line.starts_with('#')) return false;
-  if (digest) knownLines->wasRead = knownLines->lines.Take(*digest);
-  if (digest && !knownLines->wasRead) seen->lines.Add(*digest);
-  return knownLines->wasRead;
+  if (line.starts_with('#')) return false;  // headers tell about the lines behind them
+  if (!digest) return !skippedBeginning.empty();
+  const bool wasRead = knownLines->areNoted && knownLines->lines.Take(*digest);
+  if (!wasRead && isWhole) seen->lines.Add(*digest);
+  if (!wasRead && knownLines->areNoted && IsOutput()) knownLines->end = UINT64_MAX;
+  return wasRead || !knownLines->areNoted;
+}
+
+// An earlier run may have found half of it at the end of the output.
+bool LogDataReader::WasLineCut(std::string_view line) {
+  const uint64_t length = knownLines->end - position;
+  if (length >= line.size()) return false;
+  LineDigests before = *digests;
+  const std::optional<uint64_t> digest = before.Read(line.substr(0, length));
+  if (!digest || !knownLines->lines.Take(*digest)) return false;
+  ReportLogChange(ctx, "$lang_messages.MSG_LOG_LINE_WAS_CUT", {source.GetTypeName()});
+  return true;
 }
 
 // The length of the next line, with its end; 0 at the end of the file.
@@ -366,6 +410,7 @@ size_t LogDataReader::ReadNewLines(char* buffer, size_t size) {
     const size_t length = std::min<uint64_t>(newAhead, end - position);
     n += TakeAhead(buffer + n, length);
     newAhead -= length;
+    if (source.IsStream() && ahead.find('\n', aheadStart) == ahead.npos) break;  // the next line may take long
     SkipKnownLines(end);
   }
   ShowProgress(n);
@@ -380,7 +425,7 @@ std::string LogDataReader::ReadBeginning() {
 
 const SeenDataRecord* LogDataReader::FindRecord(const SeenData& records) {
   const std::string beginning = ReadBeginning();
-  const int64_t earliest = FindEarliestKnown(beginning, source.GetLatestTime());
+  const int64_t earliest = FindEarliestKnown(beginning, FindLatestTime(source));
   for (const SeenDataRecord* record : records.FindRecords(beginning)) {
     if (record->readAt > 0 && record->readAt < earliest) continue;
     StopIfCancelled();

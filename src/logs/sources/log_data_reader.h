@@ -62,9 +62,13 @@ class LogDataReader {
   void NoteLinesBefore(uint64_t end);
   void NoteLines(std::string_view text);
   bool LookForKnownLines();
+  // That comes only once.
+  bool IsOutput() const { return source.GetFileSize() == 0 && !source.IsLocalFile(); }
+  bool LeaveOutKnownOutput();
   void SkipKnownLines(uint64_t end);
   void EndKnownLines();
   bool WasLineRead(std::string_view line);
+  bool WasLineCut(std::string_view line);
   size_t FindLineAhead();
   size_t TakeAhead(char* buffer, size_t size);
   size_t ReadNewLines(char* buffer, size_t size);
@@ -101,8 +105,8 @@ class LogDataReader {
   struct LinesToLeaveOut {
     DigestCounts lines;
     uint64_t end;
+    bool areNoted = true;    // else all up to there were read: earlier versions did not note them
     uint64_t endOfLast = 0;  // of those that were left out
-    bool wasRead = false;    // the last line that has a time
   };
   std::optional<LinesToLeaveOut> knownLines;
   size_t newAhead = 0;           // so many bytes of the text ahead are new then

@@ -44,18 +44,26 @@ std::string_view FindAddress(std::string_view line) {
 std::optional<uint64_t> LineDigests::Read(std::string_view line) {
   if (line.ends_with('\r')) line.remove_suffix(1);
   time = times.Find(line);
-  if (!time) return {};
+  if (!time && (entry == 0 || line.starts_with('#'))) return {};
   // Addresses may be made anonymous later.
   const std::string_view address = FindAddress(line);
   const auto start = static_cast<size_t>(address.data() - line.data());
   HashSeeds seeds = secret;
-  seeds[0] += Hash(time.day, secret) + (start > 0 ? Hash(line.substr(0, start), secret) : 0);
-  return Hash(line.substr(start + address.size()), seeds);
+  seeds[0] += time ? Hash(time.day, secret) + Hash(time.clock, secret) : entry;
+  if (start > 0) seeds[0] += Hash(line.substr(0, start), secret);
+  const uint64_t digest = Hash(line.substr(start + address.size()), seeds);
+  if (time) entry = digest;
+  return digest;
 }
 
 int64_t FindEarliestKnown(std::string_view beginning, int64_t written) {
   constexpr int64_t nearlyAYear = 300 * 24 * 3600;
   return written == 0 || HaveYears(beginning).value_or(true) ? 0 : written - nearlyAYear;
+}
+
+int64_t GetTimeOfLines(std::string_view beginning, int64_t written) {
+  const int64_t now = time(nullptr);
+  return written == 0 || HaveYears(beginning).value_or(true) ? now : std::min(now, written);
 }
 
 DigestCounts::DigestCounts(uint64_t mostDigests) : slots(std::bit_ceil(std::max(mostDigests * 3 / 2, countMask + 1))) {}
@@ -92,7 +100,7 @@ bool ReadLines::Open(const std::string& directory, uint64_t itsSize) {
                        ReadAt(opened.Get(), 0, reinterpret_cast<char*>(&secret), startSize);
   if (!isWhole) return false;
   file = std::move(opened);
-  size = itsSize;
+  size = sizeBefore = itsSize;
   return true;
 }
 
@@ -100,8 +108,14 @@ uint64_t ReadLines::GetDigestOfName(std::string_view name) const {
   return Hash(name, secret);
 }
 
+void ReadLines::StartLog(std::string_view name, int64_t time) {
+  log = GetDigestOfName(name);
+  readAt = time;
+}
+
 void ReadLines::Add(uint64_t digest) {
-  if (waiting.empty() || waiting.back().log != log) waiting.push_back({{log, time(nullptr), 0}, {}});
+  if (waiting.empty() || waiting.back().log != log || waiting.back().readAt != readAt)
+    waiting.push_back({{log, readAt, 0}, {}});
   waiting.back().digests.push_back(digest);
   waiting.back().numLines++;
   numWaiting++;
@@ -219,6 +233,8 @@ void ReadLines::ForgetOldLines(const std::string& directory, unsigned permission
     if (isOld(part)) numOld += part.numLines;
   }
   if (numOld == 0 || numOld < numLines / 3) return;
+  // A run that is killed now must not leave a file that seems to be the one before.
+  if (size - numOld * sizeof(uint64_t) >= sizeBefore) return;
   FileReplacement copy(directory + fileName, permissions);
   copy.Write({reinterpret_cast<const char*>(&secret), startSize});
   for (const StoredPart& part : stored) {

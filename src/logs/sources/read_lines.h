@@ -17,20 +17,24 @@ class LineDigests {
  public:
   explicit LineDigests(const HashSeeds& secret) : secret(secret) {}
 
-  // Of the next line, without its end. None where it has no time: then it goes with the line before it.
+  // Of the next line, without its end. Where it has no time it is known together with the last line that has one; there
+  // is none for headers, and before the first time.
   std::optional<uint64_t> Read(std::string_view line);
-  // Of the last line that has one.
+  // Of that line.
   const LineTime& GetTime() const { return time; }
 
  private:
   HashSeeds secret;
   LineTimes times;
   LineTime time;
+  uint64_t entry = 0;  // the last line that has a time
 };
 
 // The same lines may come again each year in logs that do not name it. Those of a log that begins so, and was written
 // last at this time, were read since then; all in seconds since 1970, and 0 where nobody knows.
 int64_t FindEarliestKnown(std::string_view beginning, int64_t written);
+// When they count as read themselves.
+int64_t GetTimeOfLines(std::string_view beginning, int64_t written);
 
 // Calls `handle(line, end)` for each line of a text that has an end, with the place behind that. Returns the length of
 // the rest, which comes again in front of the next text. What has no line ends for long is no line.
@@ -67,7 +71,7 @@ class DigestCounts {
 //   the secret of the digests  2 x 8 bytes
 //   parts, each with
 //     digest of the log's name 8
-//     when it was read         8   seconds since 1970
+//     when it was read         8   seconds since 1970; without years in its dates: when it was written last
 //     number of lines          8
 //     their digests            8 each
 class ReadLines {
@@ -82,8 +86,8 @@ class ReadLines {
   bool Open(const std::string& directory, uint64_t itsSize);
   LineDigests GetDigests() const { return LineDigests(secret); }
 
-  // The lines that are added next are of this log.
-  void StartLog(std::string_view name) { log = GetDigestOfName(name); }
+  // The lines that are added next are of this log, and count as read at this time.
+  void StartLog(std::string_view name, int64_t time);
   void Add(uint64_t digest);
   bool AreManyWaiting() const { return numWaiting >= mostWaiting; }
   // Writes them into the file in this directory, which is made where there is none. They count with its new size.
@@ -124,9 +128,11 @@ class ReadLines {
   HashSeeds secret;
   Descriptor file;
   uint64_t size = 0;                         // of the file, as far as it counts
+  uint64_t sizeBefore = 0;                   // this run
   mutable std::vector<StoredPart> stored;    // from the oldest to the newest
   mutable uint64_t endOfStored = startSize;  // in the file: those behind it are not known yet
   std::vector<WaitingPart> waiting;
   size_t numWaiting = 0;
   uint64_t log = 0;  // that is being read
+  int64_t readAt = 0;
 };

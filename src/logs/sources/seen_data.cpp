@@ -118,6 +118,10 @@ static void WriteRecord(ConfigNode* node, const SeenDataRecord& record) {
 void SeenData::Load(Profile& profile) {
   const uint64_t sizeOfLines = GetCount(profile.GetDatabaseInfo().GetNode(), "read_lines");
   const bool areLinesKnown = lines.Open(profile.GetMainDirectory(), sizeOfLines);
+  if (!areLinesKnown && sizeOfLines > 0) {  // what a run writes in its place must not count when that is killed
+    SetNodeInt(profile.GetDatabaseInfo().GetNode(), "read_lines", 0);
+    profile.GetDatabaseInfo().Write();
+  }
   for (ConfigNode* node : GetInfoGroup(profile, "seen_data")->Subnodes()) {
     SeenDataRecord record;
     record.number = std::strtoull(node->GetName(), nullptr, 10);
@@ -144,6 +148,7 @@ void SeenData::StartFile(const sstring& newPathname) {
   beginning.clear();
   end = KnownEnd();
   hasGrown = hasLines = false;
+  readAt = 0;
   current = nullptr;
 }
 
@@ -252,7 +257,7 @@ void SeenData::UpdateSeenDataRecord() {
   record.logFilename = pathname;
   record.hasGrown = hasGrown;
   record.hasLines = hasLines;
-  record.readAt = isSame ? current->readAt : time(nullptr);
+  record.readAt = isSame ? current->readAt : readAt;
   if (isReplaced) RemoveCurrentRecord();
   const std::string_view known = std::string_view(beginning).substr(0, record.bytesChecksummed);
   current = AddRecord(GetKey(known), std::move(record));

@@ -37,7 +37,7 @@ struct SeenDataRecord {
   sstring logFilename;    // by which a shorter file is known as an old copy
   bool hasGrown = false;  // since it was read first: so its last line may go on
   bool hasLines = false;  // all that were read of it are among SeenData::lines
-  int64_t readAt = 0;     // when some of it was read last, in seconds since 1970; 0: nobody knows
+  int64_t readAt = 0;     // see GetTimeOfLines; 0: nobody knows
 
   uint64_t GetEnd() const { return end.place; }
 };
@@ -68,6 +68,7 @@ class SeenData {
   KnownEnd end;
   bool hasGrown = false;  // see SeenDataRecord
   bool hasLines = false;  // the same
+  int64_t readAt = 0;     // the same
 
   ReadLines lines;
   bool isWorthSaving = false;  // the run knows more than before, also when no line was new

@@ -75,6 +75,7 @@ class CommandLogSource : public LogSource {
   bool IsSilent(int milliseconds) override { return process != 0 && IsSilentFor(output, milliseconds); }
 
   sstring GetTypeName() const override { return "command"; }
+  sstring GetNameOfLog() const override { return "command " + command; }  // another one may print nearly the same
   sstring GetReadingMessage() override {
     return GetMessageText(ctx, "$lang_messages.MSG_READING_LOG_COMMAND", {command});
   }
