@@ -14,9 +14,16 @@
 namespace {
 
 int FindField(Profile& profile, std::string_view name) {
-  int field = profile.GetDatabaseFields().FindField(name);
-  if (field < 0) throw Error("$lang_messages.ERROR_UNKNOWN_REPORT_FIELD", {name, profile.GetName()});
-  return field;
+  const DatabaseFieldSet& fields = profile.GetDatabaseFields();
+  const int field = fields.FindField(name);
+  if (field >= 0) return field;
+  if (profile.GetDatabaseInfo().LacksFieldOfProfile(name))
+    throw Error("$lang_messages.ERROR_REPORT_FIELD_OF_NEXT_BUILD", {name, profile.GetName()});
+  std::string names;
+  for (size_t i = 0; i < fields.GetNumFields(); i++) {
+    if (fields.IsShown(i)) names += (names.empty() ? "" : ", ") + std::string(fields.GetField(i).GetName());
+  }
+  throw Error("$lang_messages.ERROR_UNKNOWN_REPORT_FIELD", {name, profile.GetName(), names});
 }
 
 // Languages other than English may want large letters for their nouns.

@@ -309,6 +309,22 @@ TEST_F(SeenDataTest, KnowsAShortLogThatGrowsWhileItIsRead) {
   }
 }
 
+// As one that "curl -o" fetches each night.
+TEST_F(SeenDataTest, AKnownLogMayBeWrittenAnewDuringAnUpdate) {
+  const std::string log = MakeDatedLines("known", 1000), last = "2026-12-02 10:00:00 last\n";
+  const size_t middle = log.find('\n', log.size() / 2) + 1;
+  directory.Write("a.log", log);
+  Build();
+  directory.Write("a.log", log.substr(0, middle));
+  auto source = CreateSources(ReadMode::New);
+  LogDataReader reader(*source);
+  ASSERT_TRUE(reader.NextFile());
+  Append("a.log", log.substr(middle) + last);
+  std::string text(100'000, '\0');
+  text.resize(reader.Read(text.data(), text.size()));
+  EXPECT_EQ(text, last);
+}
+
 // As when both are due at midnight. Nobody has to do anything: the next update reads what the rotation has moved.
 TEST_F(SeenDataTest, ALogMayBeRotatedDuringAnUpdate) {
   directory.Write("a.log", MakeDatedLines("known", 100));

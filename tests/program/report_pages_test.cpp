@@ -249,7 +249,7 @@ TEST_F(ReportPagesTest, AFaultInOneReportStaysThere) {
   EXPECT_THAT(Page("/?dp=report&p=web"), AllOf(HasSubstr("Hits <b>38</b>"), HasSubstr(">Newer than the data</a>"),
                                                HasSubstr(">Over &#36;100</a>")));
   EXPECT_THAT(Page("/?dp=report&p=web&r=hostname"), HasSubstr(">10.0.0.1</a>"));
-  EXPECT_THAT(Page("/?dp=report&p=web&r=section"), HasSubstr("New fields come with the next build"));
+  EXPECT_THAT(Page("/?dp=report&p=web&r=section"), HasSubstr("It comes with the next build"));
   const RunResult run = Run({"-p", "web", "-a", "generate_all_report_files", "-od", logAnalysisInfo + "out"});
   EXPECT_EQ(run.status, 255);
   EXPECT_THAT(run.errors,

@@ -533,7 +533,7 @@ TEST_F(ReportsTest, SayInOneLineWhatIsWrong) {
       {{"-rn", "page", "-f", "page within '/a"}, "The filter 'page within '/a' cannot be read. Syntax error: Missing"},
       {{"-rn", "page", "-f", "nix within '/a'"}, "The filter 'nix within '/a'' cannot be read. Syntax error: unknown"},
       {{"-rn", "page", "-profiles.web.statistics.reports.page.report_elements.page.header.gone", ""},
-       "The report shows the field 'gone', which the database of profile 'web' does not have"},
+       "The report shows the field 'gone', which the database of profile 'web' does not have. These are its fields: "},
   };
   for (auto& c : cases) {
     std::vector<std::string> arguments = {"-p", "web", "-a", "export_csv_table"};
