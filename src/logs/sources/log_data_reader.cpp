@@ -65,7 +65,7 @@ bool LogDataReader::NextFile() {
                    source.GetMemory() == LogSource::Memory::Beginning;
   if (seen->hasLines) {
     digests = seen->lines.GetDigests();
-    seen->lines.StartLog(source.GetNameOfLog(), time(nullptr));
+    seen->lines.StartLog(GetNameOfLog(), seen->readAt);
   }
   SetNodeString(ctx.processState.volatileNode, "processing_log_filename", pathname);
   if (progress) progress->SetStepLabel(source.GetProgressLabel());
@@ -229,7 +229,7 @@ bool LogDataReader::SkipSeenData() {
     return false;
   }
   seen->readAt = GetTimeOfLines(seen->beginning, FindLatestTime(source));
-  if (digests) seen->lines.StartLog(source.GetNameOfLog(), seen->readAt);
+  if (digests) seen->lines.StartLog(GetNameOfLog(), seen->readAt);
   if (digests && IsOutput() && LeaveOutKnownOutput()) return true;
   const uint64_t nuls = text.GetLeadingNuls();
   if (const SeenDataRecord* record = FindRecord(*seen)) {
@@ -259,7 +259,15 @@ bool LogDataReader::SkipSeenData() {
   return true;
 }
 
+// What has no name is known by its beginning: others may say nearly the same.
+std::string LogDataReader::GetNameOfLog() const {
+  constexpr size_t enough = 1024;
+  const std::string name = source.GetNameOfLog();
+  return name.empty() ? seen->beginning.substr(0, enough) : name;
+}
+
 void LogDataReader::NoteLines(std::string_view lines) {
+  if (noted == 0 && IsOutput()) seen->lines.StartLog(GetNameOfLog(), seen->readAt);
   const auto note = [&](std::string_view line, size_t) {
     if (const std::optional<uint64_t> digest = digests->Read(line)) seen->lines.Add(*digest);
   };
@@ -291,7 +299,7 @@ void LogDataReader::NoteLinesBefore(uint64_t end) {
 // The text is not where it was. A log that begins with new lines is a new one. Else it was cut, edited, or come from a
 // backup: then lines that were read are left out, each for itself. False where hardly any was read.
 bool LogDataReader::LookForKnownLines() {
-  const std::string log = source.GetNameOfLog();
+  const std::string log = GetNameOfLog();
   if (!digests || IsOutput() || !seen->lines.Has(log)) return false;
   const int64_t since = FindEarliestKnown(seen->beginning, FindLatestTime(source));
   FirstLines first(*digests, source.mode == ReadMode::New ? SIZE_MAX : FirstLines::fewest);
@@ -320,7 +328,7 @@ bool LogDataReader::LookForKnownLines() {
 // What comes only once, as the output of a command, may be the end of a log, or several logs, each of which has grown.
 // So each line counts for itself. False where nobody knows the lines.
 bool LogDataReader::LeaveOutKnownOutput() {
-  const std::string name = source.GetNameOfLog();
+  const std::string name = GetNameOfLog();
   const bool areNoted = seen->lines.Has(name), haveTimes = HaveYears(seen->beginning).has_value();
   const std::vector<const SeenDataRecord*> records = seen->FindRecords(seen->beginning);
   if (!haveTimes || (records.empty() && !areNoted)) return false;

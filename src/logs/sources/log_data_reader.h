@@ -59,6 +59,7 @@ class LogDataReader {
   void ReadAgainFrom(uint64_t place);
   bool SkipSeenData();
   bool SkipKnownText(const SeenDataRecord& record);
+  std::string GetNameOfLog() const;
   void NoteLinesBefore(uint64_t end);
   void NoteLines(std::string_view text);
   bool LookForKnownLines();
