@@ -132,6 +132,7 @@ TEST_F(LogRunTest, EachLineOfACommandCountsOnce) {
       {Lines(0, 925, one), Lines(940, 2000, other), 1955},
       {Lines(600, 330, one), Lines(940, 2010, other), 15},
       {Lines(3000, 10, one), Lines(2900, 100, other), 60},
+      {Lines(2900, 100, other), Lines(3000, 12, one), 2},
   };
   ReadMode mode = ReadMode::All;
   for (const auto& [a, b, newLines] : cases) {

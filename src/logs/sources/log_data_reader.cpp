@@ -318,8 +318,7 @@ bool LogDataReader::LookForKnownLines() {
 }
 
 // What comes only once, as the output of a command, may be the end of a log, or several logs, each of which has grown.
-// So each line counts for itself: up to where earlier runs have read output that begins so, and behind that, too, once
-// there was a new one. False where nobody knows the lines.
+// So each line counts for itself. False where nobody knows the lines.
 bool LogDataReader::LeaveOutKnownOutput() {
   const std::string name = source.GetNameOfLog();
   const bool areNoted = seen->lines.Has(name), haveTimes = HaveYears(seen->beginning).has_value();
@@ -327,11 +326,12 @@ bool LogDataReader::LeaveOutKnownOutput() {
   if (!haveTimes || (records.empty() && !areNoted)) return false;
   ReadLines::Known known = seen->lines.Find(name, 0, nullptr);
   if (!known.areAll) return false;
-  knownLines.emplace(std::move(known.lines), records.empty() ? UINT64_MAX : records.front()->GetEnd(), areNoted);
+  const uint64_t endBefore = records.empty() ? 0 : records.front()->GetEnd();
+  knownLines.emplace(std::move(known.lines), areNoted ? UINT64_MAX : endBefore, areNoted, endBefore);
   if (records.empty()) return true;
   seen->GoOnWith(*records.front());
   seen->hasLines = true;
-  skippedBeginning = std::string_view(seen->beginning).substr(0, knownLines->end);
+  skippedBeginning = std::string_view(seen->beginning).substr(0, endBefore);
   return true;
 }
 
@@ -364,16 +364,15 @@ bool LogDataReader::WasLineRead(std::string_view line) {
   if (!digest) return !skippedBeginning.empty();
   const bool wasRead = knownLines->areNoted && knownLines->lines.Take(*digest);
   if (!wasRead && isWhole) seen->lines.Add(*digest);
-  if (!wasRead && knownLines->areNoted && IsOutput()) knownLines->end = UINT64_MAX;
   return wasRead || !knownLines->areNoted;
 }
 
 // An earlier run may have found half of it at the end of the output.
 bool LogDataReader::WasLineCut(std::string_view line) {
-  const uint64_t length = knownLines->end - position;
-  if (length >= line.size()) return false;
+  const uint64_t end = knownLines->endBefore;
+  if (end <= position || end >= position + line.size()) return false;
   LineDigests before = *digests;
-  const std::optional<uint64_t> digest = before.Read(line.substr(0, length));
+  const std::optional<uint64_t> digest = before.Read(line.substr(0, end - position));
   if (!digest || !knownLines->lines.Take(*digest)) return false;
   ReportLogChange(ctx, "$lang_messages.MSG_LOG_LINE_WAS_CUT", {source.GetTypeName()});
   return true;

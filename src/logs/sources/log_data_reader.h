@@ -106,6 +106,7 @@ class LogDataReader {
     DigestCounts lines;
     uint64_t end;
     bool areNoted = true;    // else all up to there were read: earlier versions did not note them
+    uint64_t endBefore = 0;  // of output that began so
     uint64_t endOfLast = 0;  // of those that were left out
   };
   std::optional<LinesToLeaveOut> knownLines;
