@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "base/debug_output.h"
+#include "base/files.h"
 #include "config/messages.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
@@ -48,6 +49,7 @@ bool LogDataReader::NextFile() {
   if (seen) NoteFinishedFile(opened ? source.GetFileState() : "");
   if (!opened) {
     // A log that is read without its rotated parts loses what it had between the last run and the rotation.
+    std::erase_if(begunAnew, [&](const auto& log) { return copiedElsewhere.contains(log.second); });
     if (!begunAnew.empty() && !source.HasNewFiles())
       ReportUnreadParts(ctx, source.profile, *seen, std::exchange(begunAnew, {}));
     return false;
@@ -489,11 +491,27 @@ bool LogDataReader::SkipKnownText(const SeenDataRecord& record) {
   return true;
 }
 
-// Whether a shorter file is one, where its lines cannot tell it, as they have no times.
-bool LogDataReader::IsOldCopy(const SeenDataRecord& record) const {
+// Whether a shorter file, which was read to its end, is one. In the folder of the log its lines tell that, unless they
+// have no times.
+bool LogDataReader::IsOldCopy(const SeenDataRecord& record) {
   const std::string pathname = source.GetTypeName();
-  return pathname != record.logFilename && MayBePartsOfOneLog(pathname, record.logFilename) &&
-         !(seen && seen->lines.Has(source.GetNameOfLog()));
+  if (pathname == record.logFilename) return false;
+  if (MayBePartsOfOneLog(pathname, record.logFilename)) return !(seen && seen->lines.Has(source.GetNameOfLog()));
+  return seen && digests && record.hasLines && IsCopyInOtherFolder(record);
+}
+
+// A rotation may copy a log into another folder just before an update reads its last lines, and then empty it.
+bool LogDataReader::IsCopyInOtherFolder(const SeenDataRecord& record) {
+  const int64_t since = FindEarliestKnown(seen->beginning, source.GetLatestTime());
+  const std::string log = FindNameOfLog(record.logFilename, FileExists);
+  const DigestCounts known = seen->lines.Find(log, since, nullptr).lines;
+  LogComparison comparison(*digests, known);
+  Restart();
+  const bool isWhole = LookAhead([&](std::string_view shown) { return comparison.Add(shown); });
+  if (!isWhole || !comparison.HasOnlyKnownLines()) return false;
+  SkipTo(record.end);
+  copiedElsewhere.insert(record.number);
+  return true;
 }
 
 // Keeps the last text before that place.
