@@ -318,7 +318,7 @@ bool LogDataReader::LookForKnownLines() {
     const bool isMadeOfKnownLines = comparison.IsMadeOfKnownLines();
     if (isMadeOfKnownLines && beginsWithKnownLines) {
       knownLines.emplace(std::move(lines), isWhole ? comparison.GetEndOfKnown() : UINT64_MAX);
-      return seen->isWorthSaving = true;
+      return seen->isWorthSaving = seen->hasChangedLog = true;
     }
     countsTwice |= isMadeOfKnownLines;
   }
@@ -370,8 +370,7 @@ bool LogDataReader::WasLineRead(std::string_view line) {
   if (line.ends_with('\n')) line.remove_suffix(1);
   if (IsOutput() && WasLineCut(line)) return true;
   const std::optional<uint64_t> digest = digests->Read(line);
-  if (line.starts_with('#')) return false;  // headers tell about the lines behind them
-  if (!digest) return !skippedBeginning.empty();
+  if (!digest) return !line.starts_with('#') && !skippedBeginning.empty();  // headers tell about the lines behind them
   const bool wasRead = knownLines->areNoted && knownLines->lines.Take(*digest);
   if (!wasRead && isWhole) seen->lines.Add(*digest);
   return wasRead || !knownLines->areNoted;

@@ -72,6 +72,8 @@ class SeenData {
 
   ReadLines lines;
   bool isWorthSaving = false;  // the run knows more than before, also when no line was new
+  bool hasChangedLog =
+      false;  // it has left out single lines, and may have found the rest of an entry without its start
 
   std::set<sstring> pathnames;  // of all files that the run has opened
 
