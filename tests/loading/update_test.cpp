@@ -128,7 +128,7 @@ TEST_F(LogRunTest, EachLineOfACommandCountsOnce) {
       {Lines(0, 920, one), Lines(0, 930, other), 0},
       {Lines(0, 920, one), Lines(0, 930, other) + "2026-12-01 12:00:00 hal", 1},
       {Lines(0, 920, one), Lines(0, 930, other) + "2026-12-01 12:00:00 half\n" + Lines(931, 9, other), 9},
-      {Lines(0, 920, one), Lines(940, 50, other), 50},
+      {Lines(0, 920, one), "2026-12-01 12:00:00 half\n" + Lines(940, 50, other), 50},
       {Lines(0, 925, one), Lines(940, 2000, other), 1955},
       {Lines(600, 330, one), Lines(940, 2010, other), 15},
       {Lines(3000, 10, one), Lines(2900, 100, other), 60},

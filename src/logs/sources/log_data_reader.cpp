@@ -368,13 +368,13 @@ void LogDataReader::EndKnownLines() {
 bool LogDataReader::WasLineRead(std::string_view line) {
   const bool isWhole = line.ends_with('\n') || (IsOutput() && !LeavesLastLine());  // else it comes again
   if (line.ends_with('\n')) line.remove_suffix(1);
-  if (IsOutput() && WasLineCut(line)) return true;
+  const bool wasCut = IsOutput() && WasLineCut(line);
   const std::optional<uint64_t> digest = digests->Read(line);
   if (line.starts_with('#')) return false;  // headers tell about the lines behind them
-  if (!digest) return !skippedBeginning.empty();
+  if (!digest) return wasCut || !skippedBeginning.empty();
   const bool wasRead = knownLines->areNoted && knownLines->lines.Take(*digest);
   if (!wasRead && isWhole) seen->lines.Add(*digest);
-  return wasRead || !knownLines->areNoted;
+  return wasRead || wasCut || !knownLines->areNoted;
 }
 
 // An earlier run may have found half of it at the end of the output.
