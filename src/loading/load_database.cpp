@@ -58,6 +58,7 @@ bool HasNews(RunContext& ctx, ReadMode mode, const LineCounts& counts, bool goes
 uint64_t CountForeignLines(Profile& profile, const LineCounts& counts) {
   constexpr uint64_t fewest = 50;  // a format need not know each line of its logs
   if (counts.accepted > 0 || counts.collected > 0 || SharesLog(profile.GetNode())) return 0;
+  if (profile.GetContext().State<LogSourceState>().seenData.hasChangedLog) return 0;
   const bool areForeign = counts.rejectedByFilter == 0 || counts.unknown >= fewest;
   return areForeign && counts.unknown == counts.rejectedByFilter ? counts.CountUnreadable() + counts.unknown : 0;
 }

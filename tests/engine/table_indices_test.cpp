@@ -40,8 +40,9 @@ struct TableIndicesTest : TableFixture {
 };
 
 TEST_F(TableIndicesTest, FollowTheRows) {
-  AddRows(15'000);
   table->GetIndices().Add("www.example.com_page", "page");
+  EXPECT_FALSE(table->GetIndices().GetStatistics("page")) << "of no rows";
+  AddRows(15'000);
   table->GetIndices().Add("n", "n");
   ExpectIndexIsRight(*table, 0);
   ExpectIndexIsRight(*table, 1);

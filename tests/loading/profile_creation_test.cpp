@@ -185,12 +185,14 @@ TEST_F(ProfileCreation, RecreatedFromItsAnswers) {
   SetNodeString(state.profile, noted, std::string(GetNodeString(state.profile, noted)) + " gone");
   SetNodeString(state.profile, "log.fields.gone.type", "flat");
   SetNodeString(state.profile, "statistics.reports.overview.label", "My numbers");
+  SetNodeString(state.profile, "create_profile_wizard_info.numerical_fields.size", "false");  // so all reports differ
   SaveModifiedNodes(ctx);
 
   testing::internal::CaptureStdout();
   RecreateProfileAction(ctx);
   EXPECT_THAT(testing::internal::GetCapturedStdout(),
-              testing::MatchesRegex(".*site.* log.format.date_format \\(mmdd\\).*\n"));
+              testing::MatchesRegex(
+                  ".*site.* later changes: statistics.reports.overview[.].* log.format.date_format \\(mmdd\\).*\n"));
   EXPECT_THAT(installation.Read("profiles/site.cfg.old"), testing::HasSubstr("My numbers")) << "it is lost else";
   EXPECT_STREQ(GetNodeString(state.profile, "label"), "My site");
   EXPECT_STREQ(GetNodeString(state.profile, "log.processing.date_offset"), "2");

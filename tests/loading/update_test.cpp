@@ -50,6 +50,7 @@ TEST_F(LogRunTest, EachLineCountsOnce) {
   const std::string page = "192.0.2.7 - - [01/Dec/2026:@ +0000] \"GET /#\"", hidden = "192.0.2.0" + page.substr(9);
   const std::string agent = page + std::string(3000, 'x'), check = "2026-12-01\t@\tGET /health";
   const std::string trace = "2026-12-01 @ ERROR" + Lines(0, 60, "\n\tat example.Service.run(Service.java)");
+  const std::string php = "2026-12-01 @ ERROR #\n#0 shop.php(12): run()";
   const std::string syslog = "Dec  1 @ host app: started #";
   const std::string w3c = "#Date: 2026-12-01\n", nextW3c = "#Date: 2026-12-02\n", time = "@ GET /#";
   const std::string datedPage = "@ GET /2026/11/30/#", report = "@ report of 2026-11-30 #";
@@ -72,6 +73,7 @@ TEST_F(LogRunTest, EachLineCountsOnce) {
       {"back from a backup, with the same trace", Lines(0, 900, page) + Lines(900, 1, trace),
        Lines(0, 800, page) + Lines(1000, 90, page) + Lines(1090, 1, trace), 90 + 61},
       {"addresses made anonymous", Lines(0, 900, page), Lines(0, 910, hidden), 10},
+      {"cut, with traces of PHP", Lines(0, 900, php), Lines(600, 310, php), 20},
       {"half there", Lines(0, 900, page), Lines(0, 400, page), 0},
       {"times without a date, and pages with one", w3c + Lines(0, 900, datedPage), nextW3c + Lines(0, 900, datedPage),
        900},
@@ -128,10 +130,11 @@ TEST_F(LogRunTest, EachLineOfACommandCountsOnce) {
       {Lines(0, 920, one), Lines(0, 930, other), 0},
       {Lines(0, 920, one), Lines(0, 930, other) + "2026-12-01 12:00:00 hal", 1},
       {Lines(0, 920, one), Lines(0, 930, other) + "2026-12-01 12:00:00 half\n" + Lines(931, 9, other), 9},
-      {Lines(0, 920, one), Lines(940, 50, other), 50},
+      {Lines(0, 920, one), "2026-12-01 12:00:00 half\n" + Lines(940, 50, other), 50},
       {Lines(0, 925, one), Lines(940, 2000, other), 1955},
       {Lines(600, 330, one), Lines(940, 2010, other), 15},
       {Lines(3000, 10, one), Lines(2900, 100, other), 60},
+      {Lines(2900, 100, other), Lines(3000, 12, one), 2},
   };
   ReadMode mode = ReadMode::All;
   for (const auto& [a, b, newLines] : cases) {

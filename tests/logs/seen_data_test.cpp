@@ -325,6 +325,22 @@ TEST_F(SeenDataTest, AKnownLogMayBeWrittenAnewDuringAnUpdate) {
   EXPECT_EQ(text, last);
 }
 
+// As logrotate does with copytruncate and olddir.
+TEST_F(SeenDataTest, ACopyInAnotherFolderMayLackTheLastLines) {
+  SetPath("*/a.log*");
+  const std::string log = MakeDatedLines("known", 1000), last = "2026-12-02 10:00:00 last\n";
+  for (const char* folder : {"log", "old"}) std::filesystem::create_directory(directory + folder);
+  directory.Write("log/a.log", log + last);
+  Build();
+  directory.Write("old/a.log-20261202", log);
+  directory.Write("log/a.log", "2026-12-03 10:00:00 first\n");
+  EXPECT_THAT(Update(), ElementsAre("2026-12-03 10:00:00 first\n"));
+  EXPECT_EQ(TakeLogChanges(ctx), "");
+  const std::string other = log + "2026-12-02 10:00:00 of another server\n";
+  directory.Write("old/a.log", other);
+  EXPECT_THAT(Update(), ElementsAre(other));
+}
+
 // As when both are due at midnight. Nobody has to do anything: the next update reads what the rotation has moved.
 TEST_F(SeenDataTest, ALogMayBeRotatedDuringAnUpdate) {
   directory.Write("a.log", MakeDatedLines("known", 100));

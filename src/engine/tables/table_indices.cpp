@@ -227,7 +227,7 @@ void TableIndices::AppendRows(const LockedIndex& index, colnum_t col) {
 std::optional<IntegerLists::Statistics> TableIndices::GetStatistics(std::string_view columnName) {
   const colnum_t col = GetIntegerColumn(columnName);
   const std::string name = Find(col, false);
-  if (name.empty()) return {};
+  if (name.empty() || table.GetNumRows() == 0) return {};
   LockedIndex index(*this, name);
   if (!IndexNewRows(index, col)) return {};
   return IntegerLists(index.directory, true).GetListsStatistics();

@@ -38,7 +38,7 @@ class TableIndices {
   // memory is read for each.
   void CopyNewCells(rownum_t manyNewRows = 2'000'000);
 
-  // Statistics of the index from Add on a column; nothing when there is none.
+  // Statistics of the index from Add on a column; nothing when there is none, or no row.
   std::optional<IntegerLists::Statistics> GetStatistics(std::string_view columnName);
 
   // The rows that have one of the values in a column, in their order. Nothing when the column has no index from Add, or

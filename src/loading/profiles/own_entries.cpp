@@ -28,16 +28,26 @@ std::string GetNotePath(const Group& group) {
   return std::string("create_profile_wizard_info.first_entries.") + group.path;
 }
 
-// What a log filter did at first tells whether somebody has changed it since, or a new version of its format. Profiles
-// of earlier versions do not have it.
-std::string GetNotePath(ConfigNode* filter) {
-  return std::string("create_profile_wizard_info.first_filters.") + filter->GetName();
+bool HasFilters(const Group& group) {
+  return std::string_view(group.path) == "log.filters";
 }
 
-bool IsChangedFilter(ConfigNode* oldProfile, const Group& group, ConfigNode* entry) {
-  const std::string_view noted = OptionText(oldProfile, GetNotePath(entry));
-  return std::string_view(group.path) == "log.filters" && !noted.empty() &&
-         noted != std::string_view(ComputeMD5HexOfString(entry->GetText()));
+// What a log filter or a report was at first tells whether somebody has changed it since, or a new version of its
+// format. Profiles of earlier versions do not have it.
+std::string GetNotePath(const Group& group, ConfigNode* entry) {
+  return std::string("create_profile_wizard_info.first_") + (HasFilters(group) ? "filters." : "reports.") +
+         entry->GetName();
+}
+
+std::string ComputeDigest(const Group& group, ConfigNode* entry) {
+  return ComputeMD5HexOfString(HasFilters(group) ? entry->GetText() : ToConfigText(entry));
+}
+
+enum class Change { None, Some, Unknown };
+Change FindChange(ConfigNode* oldProfile, const Group& group, ConfigNode* entry) {
+  const std::string_view noted = OptionText(oldProfile, GetNotePath(group, entry));
+  if (noted.empty()) return Change::Unknown;
+  return noted == ComputeDigest(group, entry) ? Change::None : Change::Some;
 }
 
 void AddToList(std::string& list, const Group& group, ConfigNode* entry) {
@@ -96,10 +106,9 @@ void NoteFirstEntries(ConfigNode* profile) {
     std::string names;
     for (ConfigNode* entry : entries->Subnodes()) names += (names.empty() ? "" : " ") + std::string(entry->GetName());
     SetNodeString(profile, GetNotePath(group), names);
-  }
-  if (ConfigNode* filters = profile->GetSubnodeByPath("log.filters")) {
-    for (ConfigNode* filter : filters->Subnodes())
-      SetNodeString(profile, GetNotePath(filter), ComputeMD5HexOfString(filter->GetText()));
+    if (!group.isForUsers) continue;
+    for (ConfigNode* entry : entries->Subnodes())
+      SetNodeString(profile, GetNotePath(group, entry), ComputeDigest(group, entry));
   }
 }
 
@@ -113,13 +122,13 @@ OwnEntries KeepOwnEntries(ConfigNode* oldProfile, ConfigNode* newProfile) {
     ConfigNode* previous = nullptr;
     for (ConfigNode* entry : entries->Subnodes()) {
       ConfigNode* newEntry = newEntries->FindSubnode(entry->GetName());
-      if (newEntry && IsChangedFilter(oldProfile, group, entry)) {
+      const Change change = group.isForUsers ? FindChange(oldProfile, group, entry) : Change::None;
+      if (newEntry && HasFilters(group) && change == Change::Some) {
         newEntry->SetStringValue(entry->GetText());
         AddToList(own.kept, group, entry);
       } else if (newEntry) {
-        if (group.isForUsers && ToConfigText(entry) != ToConfigText(newEntry)) {
+        if (change != Change::None && ToConfigText(entry) != ToConfigText(newEntry))
           AddToList(own.replaced, group, entry);
-        }
       } else if (!HasWord(firstEntries, entry->GetName())) {
         newEntry = entry->Clone();
         ConfigNode* first = previous || newEntries->Subnodes().empty() ? nullptr : newEntries->Subnodes()[0];

@@ -18,7 +18,7 @@ std::string ListChangedOptions(ConfigNode* oldProfile, ConfigNode* newProfile);
 // Paths in a profile, with commas between them.
 struct OwnEntries {
   std::string kept;
-  std::string replaced;  // filters and reports that are no longer as they were
+  std::string replaced;  // filters and reports that somebody has changed, or may have, and that are new now
 };
 // Puts what somebody has added to the old profile, or changed in its log filters, into the new one, in its old place.
 OwnEntries KeepOwnEntries(ConfigNode* oldProfile, ConfigNode* newProfile);

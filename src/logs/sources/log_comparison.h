@@ -43,6 +43,7 @@ class LogComparison {
   // Whether nearly all lines between known ones are known, and so many different ones that this is no chance: programs
   // say the same again and again, and when summer time ends an hour comes twice.
   bool IsMadeOfKnownLines();
+  bool HasOnlyKnownLines() { return IsMadeOfKnownLines() && numBehind == 0 && numKnown == numBetween; }
   // Behind the last known line, in bytes from the start. Nowhere when the log ends with it: more of them may come, as
   // in a copy that is being written.
   uint64_t GetEndOfKnown() const { return numBehind > 0 ? endOfKnown : UINT64_MAX; }

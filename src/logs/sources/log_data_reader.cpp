@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "base/debug_output.h"
+#include "base/files.h"
 #include "config/messages.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
@@ -48,6 +49,7 @@ bool LogDataReader::NextFile() {
   if (seen) NoteFinishedFile(opened ? source.GetFileState() : "");
   if (!opened) {
     // A log that is read without its rotated parts loses what it had between the last run and the rotation.
+    std::erase_if(begunAnew, [&](const auto& log) { return copiedElsewhere.contains(log.second); });
     if (!begunAnew.empty() && !source.HasNewFiles())
       ReportUnreadParts(ctx, source.profile, *seen, std::exchange(begunAnew, {}));
     return false;
@@ -65,7 +67,7 @@ bool LogDataReader::NextFile() {
                    source.GetMemory() == LogSource::Memory::Beginning;
   if (seen->hasLines) {
     digests = seen->lines.GetDigests();
-    seen->lines.StartLog(source.GetNameOfLog(), time(nullptr));
+    seen->lines.StartLog(GetNameOfLog(), seen->readAt);
   }
   SetNodeString(ctx.processState.volatileNode, "processing_log_filename", pathname);
   if (progress) progress->SetStepLabel(source.GetProgressLabel());
@@ -229,7 +231,7 @@ bool LogDataReader::SkipSeenData() {
     return false;
   }
   seen->readAt = GetTimeOfLines(seen->beginning, FindLatestTime(source));
-  if (digests) seen->lines.StartLog(source.GetNameOfLog(), seen->readAt);
+  if (digests) seen->lines.StartLog(GetNameOfLog(), seen->readAt);
   if (digests && IsOutput() && LeaveOutKnownOutput()) return true;
   const uint64_t nuls = text.GetLeadingNuls();
   if (const SeenDataRecord* record = FindRecord(*seen)) {
@@ -259,7 +261,15 @@ bool LogDataReader::SkipSeenData() {
   return true;
 }
 
+// What has no name is known by its beginning: others may say nearly the same.
+std::string LogDataReader::GetNameOfLog() const {
+  constexpr size_t enough = 1024;
+  const std::string name = source.GetNameOfLog();
+  return name.empty() ? seen->beginning.substr(0, enough) : name;
+}
+
 void LogDataReader::NoteLines(std::string_view lines) {
+  if (noted == 0 && IsOutput()) seen->lines.StartLog(GetNameOfLog(), seen->readAt);
   const auto note = [&](std::string_view line, size_t) {
     if (const std::optional<uint64_t> digest = digests->Read(line)) seen->lines.Add(*digest);
   };
@@ -291,7 +301,7 @@ void LogDataReader::NoteLinesBefore(uint64_t end) {
 // The text is not where it was. A log that begins with new lines is a new one. Else it was cut, edited, or come from a
 // backup: then lines that were read are left out, each for itself. False where hardly any was read.
 bool LogDataReader::LookForKnownLines() {
-  const std::string log = source.GetNameOfLog();
+  const std::string log = GetNameOfLog();
   if (!digests || IsOutput() || !seen->lines.Has(log)) return false;
   const int64_t since = FindEarliestKnown(seen->beginning, FindLatestTime(source));
   FirstLines first(*digests, source.mode == ReadMode::New ? SIZE_MAX : FirstLines::fewest);
@@ -308,7 +318,7 @@ bool LogDataReader::LookForKnownLines() {
     const bool isMadeOfKnownLines = comparison.IsMadeOfKnownLines();
     if (isMadeOfKnownLines && beginsWithKnownLines) {
       knownLines.emplace(std::move(lines), isWhole ? comparison.GetEndOfKnown() : UINT64_MAX);
-      return seen->isWorthSaving = true;
+      return seen->isWorthSaving = seen->hasChangedLog = true;
     }
     countsTwice |= isMadeOfKnownLines;
   }
@@ -318,20 +328,20 @@ bool LogDataReader::LookForKnownLines() {
 }
 
 // What comes only once, as the output of a command, may be the end of a log, or several logs, each of which has grown.
-// So each line counts for itself: up to where earlier runs have read output that begins so, and behind that, too, once
-// there was a new one. False where nobody knows the lines.
+// So each line counts for itself. False where nobody knows the lines.
 bool LogDataReader::LeaveOutKnownOutput() {
-  const std::string name = source.GetNameOfLog();
+  const std::string name = GetNameOfLog();
   const bool areNoted = seen->lines.Has(name), haveTimes = HaveYears(seen->beginning).has_value();
   const std::vector<const SeenDataRecord*> records = seen->FindRecords(seen->beginning);
   if (!haveTimes || (records.empty() && !areNoted)) return false;
   ReadLines::Known known = seen->lines.Find(name, 0, nullptr);
   if (!known.areAll) return false;
-  knownLines.emplace(std::move(known.lines), records.empty() ? UINT64_MAX : records.front()->GetEnd(), areNoted);
+  const uint64_t endBefore = records.empty() ? 0 : records.front()->GetEnd();
+  knownLines.emplace(std::move(known.lines), areNoted ? UINT64_MAX : endBefore, areNoted, endBefore);
   if (records.empty()) return true;
   seen->GoOnWith(*records.front());
   seen->hasLines = true;
-  skippedBeginning = std::string_view(seen->beginning).substr(0, knownLines->end);
+  skippedBeginning = std::string_view(seen->beginning).substr(0, endBefore);
   return true;
 }
 
@@ -358,22 +368,21 @@ void LogDataReader::EndKnownLines() {
 bool LogDataReader::WasLineRead(std::string_view line) {
   const bool isWhole = line.ends_with('\n') || (IsOutput() && !LeavesLastLine());  // else it comes again
   if (line.ends_with('\n')) line.remove_suffix(1);
-  if (IsOutput() && WasLineCut(line)) return true;
+  const bool wasCut = IsOutput() && WasLineCut(line);
   const std::optional<uint64_t> digest = digests->Read(line);
-  if (line.starts_with('#')) return false;  // headers tell about the lines behind them
-  if (!digest) return !skippedBeginning.empty();
+  // Headers tell about the lines behind them.
+  if (!digest) return !line.starts_with('#') && (wasCut || !skippedBeginning.empty());
   const bool wasRead = knownLines->areNoted && knownLines->lines.Take(*digest);
   if (!wasRead && isWhole) seen->lines.Add(*digest);
-  if (!wasRead && knownLines->areNoted && IsOutput()) knownLines->end = UINT64_MAX;
-  return wasRead || !knownLines->areNoted;
+  return wasRead || wasCut || !knownLines->areNoted;
 }
 
 // An earlier run may have found half of it at the end of the output.
 bool LogDataReader::WasLineCut(std::string_view line) {
-  const uint64_t length = knownLines->end - position;
-  if (length >= line.size()) return false;
+  const uint64_t end = knownLines->endBefore;
+  if (end <= position || end >= position + line.size()) return false;
   LineDigests before = *digests;
-  const std::optional<uint64_t> digest = before.Read(line.substr(0, length));
+  const std::optional<uint64_t> digest = before.Read(line.substr(0, end - position));
   if (!digest || !knownLines->lines.Take(*digest)) return false;
   ReportLogChange(ctx, "$lang_messages.MSG_LOG_LINE_WAS_CUT", {source.GetTypeName()});
   return true;
@@ -482,11 +491,27 @@ bool LogDataReader::SkipKnownText(const SeenDataRecord& record) {
   return true;
 }
 
-// Whether a shorter file is one, where its lines cannot tell it, as they have no times.
-bool LogDataReader::IsOldCopy(const SeenDataRecord& record) const {
+// Whether a shorter file, which was read to its end, is one. In the folder of the log its lines tell that, unless they
+// have no times.
+bool LogDataReader::IsOldCopy(const SeenDataRecord& record) {
   const std::string pathname = source.GetTypeName();
-  return pathname != record.logFilename && MayBePartsOfOneLog(pathname, record.logFilename) &&
-         !(seen && seen->lines.Has(source.GetNameOfLog()));
+  if (pathname == record.logFilename) return false;
+  if (MayBePartsOfOneLog(pathname, record.logFilename)) return !(seen && seen->lines.Has(source.GetNameOfLog()));
+  return seen && digests && record.hasLines && IsCopyInOtherFolder(record);
+}
+
+// A rotation may copy a log into another folder just before an update reads its last lines, and then empty it.
+bool LogDataReader::IsCopyInOtherFolder(const SeenDataRecord& record) {
+  const int64_t since = FindEarliestKnown(seen->beginning, source.GetLatestTime());
+  const std::string log = FindNameOfLog(record.logFilename, FileExists);
+  const DigestCounts known = seen->lines.Find(log, since, nullptr).lines;
+  LogComparison comparison(*digests, known);
+  Restart();
+  const bool isWhole = LookAhead([&](std::string_view shown) { return comparison.Add(shown); });
+  if (!isWhole || !comparison.HasOnlyKnownLines()) return false;
+  SkipTo(record.end);
+  copiedElsewhere.insert(record.number);
+  return true;
 }
 
 // Keeps the last text before that place.

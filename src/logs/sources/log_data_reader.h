@@ -4,6 +4,7 @@
 #include <functional>
 #include <map>
 #include <optional>
+#include <set>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -59,6 +60,7 @@ class LogDataReader {
   void ReadAgainFrom(uint64_t place);
   bool SkipSeenData();
   bool SkipKnownText(const SeenDataRecord& record);
+  std::string GetNameOfLog() const;
   void NoteLinesBefore(uint64_t end);
   void NoteLines(std::string_view text);
   bool LookForKnownLines();
@@ -76,7 +78,8 @@ class LogDataReader {
   void SkipTo(const KnownEnd& end);
   void SkipText(uint64_t bytes);
   bool SkipRestOfLine();
-  bool IsOldCopy(const SeenDataRecord& record) const;
+  bool IsOldCopy(const SeenDataRecord& record);
+  bool IsCopyInOtherFolder(const SeenDataRecord& record);
   bool MayBeInLine() const;
   void NoteBeginning(std::string_view next);
   void ShowProgress(size_t newBytes);
@@ -96,6 +99,7 @@ class LogDataReader {
   bool hasFile = false;
   bool isFinished = true;                     // all text of the file, up to the last one in an archive, was processed
   std::map<std::string, uint64_t> begunAnew;  // files that had other contents before: the numbers of their records
+  std::set<uint64_t> copiedElsewhere;         // the numbers of records whose text is in another folder now
   std::string ahead;                          // text that was read before anybody asked for it
   size_t aheadStart = 0;
   std::string recent;                  // the text before `position`, as far as SeenData::end may need it
@@ -106,6 +110,7 @@ class LogDataReader {
     DigestCounts lines;
     uint64_t end;
     bool areNoted = true;    // else all up to there were read: earlier versions did not note them
+    uint64_t endBefore = 0;  // of output that began so
     uint64_t endOfLast = 0;  // of those that were left out
   };
   std::optional<LinesToLeaveOut> knownLines;

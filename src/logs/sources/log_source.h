@@ -55,7 +55,7 @@ class LogSource {
 
   // What is being read: the path of the file, "command", "stdin".
   virtual sstring GetTypeName() const = 0;
-  // The log to which the file belongs, with all of its parts and copies.
+  // The log to which the file belongs, with all of its parts and copies; empty when nobody knows.
   virtual sstring GetNameOfLog() const { return GetTypeName(); }
   // The size of the file as it is stored; 0 when nobody knows.
   virtual uint64_t GetFileSize() const { return 0; }

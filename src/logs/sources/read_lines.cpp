@@ -41,10 +41,15 @@ std::string_view FindAddress(std::string_view line) {
 
 }  // namespace
 
+// "#Fields: date time", but not "#0 /srv/shop.php(12): run()" in a stack trace.
+static bool IsHeader(std::string_view line) {
+  return line.starts_with('#') && !(line.size() > 1 && IsDigit(line[1]));
+}
+
 std::optional<uint64_t> LineDigests::Read(std::string_view line) {
   if (line.ends_with('\r')) line.remove_suffix(1);
   time = times.Find(line);
-  if (!time && (entry == 0 || line.starts_with('#'))) return {};
+  if (!time && (entry == 0 || IsHeader(line))) return {};
   // Addresses may be made anonymous later.
   const std::string_view address = FindAddress(line);
   const auto start = static_cast<size_t>(address.data() - line.data());

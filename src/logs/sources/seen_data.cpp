@@ -148,7 +148,7 @@ void SeenData::StartFile(const sstring& newPathname) {
   beginning.clear();
   end = KnownEnd();
   hasGrown = hasLines = false;
-  readAt = 0;
+  readAt = time(nullptr);
   current = nullptr;
 }
 

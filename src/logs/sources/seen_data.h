@@ -72,6 +72,7 @@ class SeenData {
 
   ReadLines lines;
   bool isWorthSaving = false;  // the run knows more than before, also when no line was new
+  bool hasChangedLog = false;  // single lines of a log were left out, perhaps the first ones of an entry
 
   std::set<sstring> pathnames;  // of all files that the run has opened
 

@@ -115,6 +115,7 @@ class StdinLogSource : public LogSource {
   bool IsSilent(int milliseconds) override { return IsSilentFor(STDIN_FILENO, milliseconds); }
 
   sstring GetTypeName() const override { return "stdin"; }
+  sstring GetNameOfLog() const override { return ""; }
   sstring GetReadingMessage() override { return GetMessageText(ctx, "$lang_messages.MSG_READING_LOG_STDIN"); }
   sstring GetProgressLabel() override { return GetMessageText(ctx, "$lang_stats.progress.reading_stdin"); }
 
