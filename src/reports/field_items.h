@@ -28,6 +28,8 @@ class FieldItems {
   // The number of an item, or 0. "/" is the root where no entry has it.
   uint32_t Find(std::string_view text) const;
   std::string GetText(uint32_t item) const;
+  // Where the texts come from.
+  ItemNums& GetTexts() const { return items; }
   // The item and all below it.
   ItemSet GetItemsWithin(uint32_t item) const;
   ItemSet GetStoredItems() const;

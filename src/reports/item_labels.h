@@ -39,6 +39,8 @@ class ItemLabels {
   // The label without "(default page)": what people type to find the item. It lives as long as the item's text and
   // `buffer`.
   std::string_view GetSearchText(std::string_view item, std::string& buffer) const;
+  // Whether any thread may ask for it: it is a part of the item, and not made of it.
+  bool IsSearchTextInItem() const { return isPage || displayType.empty(); }
 
  private:
   std::string Show(std::string label) const;

@@ -2,7 +2,10 @@
 
 #include <algorithm>
 #include <limits>
+#include <mutex>
 
+#include "base/threads.h"
+#include "engine/items/item_nums.h"
 #include "reports/element_nodes.h"
 #include "reports/report_rows.h"
 
@@ -90,17 +93,24 @@ uint32_t TableAnswer::GetItem(size_t group, size_t column) const {
   return rows.request.keys[key].rows->itemOfRow[rows.request.totals->GetKeyRow(group, key) - 1];
 }
 
-void TableAnswer::AddSortTextOfRow(size_t group, std::string& text) const {
-  auto addText = [&](size_t column) {
-    std::string item = fields.GetItems(columns[column].field).GetText(GetItem(group, column));
-    std::string buffer;
-    AddSortText(item, fields.GetLabels(columns[column].field).GetSearchText(item, buffer), text);
-    text += '\0';
+// The rows from place `first` on.
+std::vector<RankedRow> TableAnswer::TakeInOrder(const FirstRows& found, const RowOrder& order, size_t first,
+                                                const RowTexts& texts) const {
+  const auto addSortText = [&](uint64_t group, std::string& text) {
+    auto addText = [&](size_t column) {
+      const auto [items, labels] = texts[keyOfColumn[column]];
+      const char* stored = items->GetItemFromNum(GetItem(group, column));
+      const std::string_view item = stored ? stored : "";
+      std::string buffer;
+      AddSortText(item, labels->GetSearchText(item, buffer), text);
+      text += '\0';
+    };
+    if (element.sortColumn >= 0 && !IsRanked()) addText(element.sortColumn);
+    for (size_t column = 0; column < columns.size(); column++) {
+      if (columns[column].isItem && static_cast<int>(column) != element.sortColumn) addText(column);
+    }
   };
-  if (element.sortColumn >= 0 && columns[element.sortColumn].isItem) addText(element.sortColumn);
-  for (size_t column = 0; column < columns.size(); column++) {
-    if (columns[column].isItem && static_cast<int>(column) != element.sortColumn) addText(column);
-  }
+  return TakeRowsInOrder(found.Get(), order, first, element.endRow, addSortText);
 }
 
 // With several names in a row, one of them is enough.
@@ -119,27 +129,59 @@ void TableAnswer::TakeTotals() {
           FindItemsWithWords(fields.GetItems(column.field), fields.GetLabels(column.field), element.find));
     }
   }
-  Totals& totals = *rows.request.totals;
-  FirstRows first(element.largestFirst, element.endRow);
-  const double lastRank = (element.largestFirst ? -1 : 1) * std::numeric_limits<double>::infinity();
-  const bool isRanked = element.sortColumn >= 0 && !columns[element.sortColumn].isItem;
-  for (size_t group = 0; group < totals.GetNumGroups(); group++) {
-    if (totals.GetRowCount(group) == 0) continue;
-    searchedRows++;
-    if (!IsFound(group)) continue;
-    ReportCell rank = isRanked ? rows.GetCell(group, element.sortColumn) : ReportCell::OfInt(0);
-    first.Add({rank.kind == ReportCell::Nothing ? lastRank : rank.AsFloat(), group});
-    if (rank.kind != ReportCell::Nothing && rank.AsFloat() != 0) rowsWithNumber++;
+  RowTexts texts;
+  for (const ReportColumn& column : columns) {
+    if (column.isItem) texts.push_back({&fields.GetItems(column.field).GetTexts(), &fields.GetLabels(column.field)});
   }
-  rowCount = first.GetCount();
-  const RowOrder order{.largestFirst = element.largestFirst, .textsDescend = !isRanked && element.largestFirst};
-  shown = TakeRowsInOrder(first.Get(), order, element.firstRow, element.endRow,
-                          [this](uint64_t group, std::string& text) { AddSortTextOfRow(group, text); });
+  const RowOrder order{.largestFirst = element.largestFirst, .textsDescend = !IsRanked() && element.largestFirst};
+  const FirstRows found = FindFirstRows(order, texts);
+  rowCount = found.GetCount();
+  shown = TakeInOrder(found, order, element.firstRow, texts);
 
   std::vector<uint32_t> groups;
   for (const RankedRow& row : shown) groups.push_back(static_cast<uint32_t>(row.row));
   std::ranges::sort(groups);
-  totals.CountDistinctValues(std::move(groups));
+  rows.request.totals->CountDistinctValues(std::move(groups));
+}
+
+// Each thread looks at some of the rows. Where many of them have the same number, it orders them by name as well, to
+// give on only those that can be shown.
+FirstRows TableAnswer::FindFirstRows(const RowOrder& order, const RowTexts& texts) {
+  constexpr size_t groupsOfThread = 10'000;  // for which one is worth its beginning
+  const Totals& totals = *rows.request.totals;
+  const size_t groupCount = totals.GetNumGroups();
+  const size_t threads = std::clamp<size_t>(groupCount / groupsOfThread, 1, GetThreadCount());
+  const bool ordersNames =
+      threads > 1 && std::ranges::all_of(texts, [](const KeyTexts& key) { return key.labels->IsSearchTextInItem(); });
+  const double lastRank = (element.largestFirst ? -1 : 1) * std::numeric_limits<double>::infinity();
+  FirstRows all(element.largestFirst, element.endRow);
+  std::mutex mutex;  // for what all threads add to
+  RunSideBySide(threads, [&](size_t thread) {
+    FirstRows first(element.largestFirst, element.endRow);
+    uint64_t searched = 0, withNumber = 0;
+    for (size_t group = groupCount * thread / threads; group < groupCount * (thread + 1) / threads; group++) {
+      if (totals.GetRowCount(group) == 0) continue;
+      searched++;
+      if (!IsFound(group)) continue;
+      ReportCell rank = IsRanked() ? rows.GetCell(group, element.sortColumn) : ReportCell::OfInt(0);
+      first.Add({rank.kind == ReportCell::Nothing ? lastRank : rank.AsFloat(), group});
+      if (rank.kind != ReportCell::Nothing && rank.AsFloat() != 0) withNumber++;
+    }
+    if (ordersNames && first.Get().size() > element.endRow) {
+      std::vector<std::unique_ptr<ItemNums>> ownItems;
+      RowTexts ownTexts;
+      for (const KeyTexts& key : texts) {
+        ownItems.push_back(key.items->OpenAgain());
+        ownTexts.push_back({ownItems.back().get(), key.labels});
+      }
+      first.KeepOnly(TakeInOrder(first, order, 0, ownTexts));
+    }
+    std::lock_guard lock(mutex);
+    all.Take(first);
+    searchedRows += searched;
+    rowsWithNumber += withNumber;
+  });
+  return all;
 }
 
 void TableAnswer::GiveRows(const TakeRow& takeRow) {

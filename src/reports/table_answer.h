@@ -49,9 +49,19 @@ class TableAnswer final : public ElementAnswer {
 
  private:
   std::vector<TotalsRequest::Key> MakeKeys(const ReportScope& scope) const;
+  // Where a thread reads the names of rows.
+  struct KeyTexts {
+    ItemNums* items;
+    const ItemLabels* labels;
+  };
+  using RowTexts = std::vector<KeyTexts>;  // by key
+
+  FirstRows FindFirstRows(const RowOrder& order, const RowTexts& texts);
   bool IsFound(size_t group) const;
   uint32_t GetItem(size_t group, size_t column) const;
-  void AddSortTextOfRow(size_t group, std::string& text) const;
+  bool IsRanked() const { return element.sortColumn >= 0 && !columns[element.sortColumn].isItem; }
+  std::vector<RankedRow> TakeInOrder(const FirstRows& found, const RowOrder& order, size_t first,
+                                     const RowTexts& texts) const;
 
   ReportFields& fields;
   const ReportElement& element;

@@ -340,6 +340,27 @@ TEST_P(ReportsOfAnyDatabaseTest, SessionsCountWithAllTheirPages) {
 }
 
 // So many sessions that several threads count them: on each of three days all visitors read three pages.
+// Each thread orders some of them.
+TEST_F(ReportsTest, ThousandsOfHostsWithOneVisitorEachStandInTheOrderOfTheirAddresses) {
+  constexpr int hosts = 30'000;
+  std::string log;
+  for (int i = 0; i < hosts; i++) {
+    const int host = i * 7919 % hosts;
+    log += "10.0." + std::to_string(host / 200) + "." + std::to_string(host % 200) +
+           " - - [01/Jan/2024:10:00:00 +0000] \"GET / HTTP/1.1\" 200 10 \"-\" \"Mozilla/5.0\"\n";
+  }
+  Build(log);
+  const std::string order = R"(set_subnode_value(element, "sort_by", "-visitors");)";
+  ExpectRows({
+      {"hostname", (order + R"(set_subnode_value(element, "ending_row", 2);)").c_str(),
+       "10.0.0.0 1 1 1 10 \n10.0.0.1 1 1 1 10 \n10.0.0.2 1 1 1 10 \nof 30000"},
+      {"hostname",
+       (order + R"(set_subnode_value(element, "starting_row", 199); set_subnode_value(element, "ending_row", 200);)")
+           .c_str(),
+       "10.0.0.199 1 1 1 10 \n10.0.1.0 1 1 1 10 \nof 30000"},
+  });
+}
+
 TEST_F(ReportsTest, ManySessionsAddUp) {
   constexpr int visitors = 4000;
   std::string log;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <optional>
 #include <ostream>
 #include <string>
@@ -27,6 +28,8 @@ class ItemNums {
   // Without a directory the table lives in memory only. A table that does not exist is made, or is empty when it is
   // opened for reading.
   ItemNums(const std::string& directory, const ItemRules& rules, bool readOnly);
+  // Opens the files of the table once more, for reading in another thread.
+  std::unique_ptr<ItemNums> OpenAgain() const { return std::make_unique<ItemNums>(directory, rules, true); }
 
   // The number of an item. One that is not there gets a new number if `add` says so and the table can be written;
   // otherwise it has 0.

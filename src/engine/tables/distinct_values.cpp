@@ -122,7 +122,7 @@ std::vector<uint32_t> DistinctValues::Count(std::span<const uint32_t> groups) co
   return counts;
 }
 
-// Brings together what was added to each of the groups.
+// Brings together what was added to each of the groups, in no order: each part has a thread.
 DistinctValues::ValuesOfGroups DistinctValues::Gather(std::span<const uint32_t> groups) const {
   ItemSet wanted(groups.empty() ? 0 : groups.back());
   for (uint32_t group : groups) wanted.Add(group);
@@ -133,16 +133,17 @@ DistinctValues::ValuesOfGroups DistinctValues::Gather(std::span<const uint32_t> 
       if (!wanted.Contains(group)) return;
       take(areAll ? group : std::ranges::lower_bound(groups, group) - groups.begin(), static_cast<uint32_t>(pair));
     };
-    for (const Part& part : parts) {
-      for (const std::vector<uint64_t>& block : part.blocks) std::ranges::for_each(block, takeWanted);
-    }
+    RunSideBySide(parts.size(), [&](size_t part) {
+      for (const std::vector<uint64_t>& block : parts[part].blocks) std::ranges::for_each(block, takeWanted);
+    });
   };
+  const auto countUp = [](size_t& number) { return std::atomic_ref(number).fetch_add(1, std::memory_order_relaxed); };
   ValuesOfGroups gathered;
   gathered.ends.resize(groups.size() + 1);
-  forEachWanted([&](size_t place, uint32_t) { gathered.ends[place + 1]++; });
+  forEachWanted([&](size_t place, uint32_t) { countUp(gathered.ends[place + 1]); });
   std::inclusive_scan(gathered.ends.begin(), gathered.ends.end(), gathered.ends.begin());
   gathered.values.resize(gathered.ends.back());
   std::vector<size_t> next(gathered.ends.begin(), gathered.ends.end() - 1);
-  forEachWanted([&](size_t place, uint32_t value) { gathered.values[next[place]++] = value; });
+  forEachWanted([&](size_t place, uint32_t value) { gathered.values[countUp(next[place])] = value; });
   return gathered;
 }

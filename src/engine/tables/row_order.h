@@ -35,6 +35,8 @@ class FirstRows {
     for (const RankedRow& row : others.rows) Add(row);
     count += forgotten;
   }
+  // Forgets all but these, which are known to be the first ones.
+  void KeepOnly(std::vector<RankedRow> firstOnes) { rows = std::move(firstOnes); }
   size_t GetCount() const { return count; }  // of all that were added
   // In no order.
   const std::vector<RankedRow>& Get() const { return rows; }

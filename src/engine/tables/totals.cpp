@@ -132,11 +132,12 @@ void Totals::CountDistinctValues(std::vector<uint32_t> groups) {
 }
 
 int64_t Totals::GetDistinctCount(size_t group, size_t number) {
-  if (distinctCounts.empty()) {
+  std::call_once(areCounted, [this] {
+    if (!distinctCounts.empty()) return;
     std::vector<uint32_t> all(groupCount);
     std::iota(all.begin(), all.end(), 0);
     CountDistinctValues(std::move(all));
-  }
+  });
   const bool areAll = countedGroups.size() == groupCount;
   return distinctCounts[number]
                        [areAll ? group : std::ranges::lower_bound(countedGroups, group) - countedGroups.begin()];

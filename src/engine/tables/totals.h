@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <mutex>
 #include <optional>
 #include <span>
 #include <vector>
@@ -50,7 +51,7 @@ class Totals {
   // Counts the distinct values of these groups, which ascend: nobody will ask for those of others. Does nothing when
   // somebody has asked before, and so all are counted.
   void CountDistinctValues(std::vector<uint32_t> groups);
-  // A number of a group; 0 when the group is empty, or all its cells hold nothing.
+  // A number of a group, for any thread; 0 when the group is empty, or all its cells hold nothing.
   int64_t GetInt(size_t group, size_t number);
   double GetFloat(size_t group, size_t number);
 
@@ -78,6 +79,7 @@ class Totals {
   std::vector<Slot> slots;  // when there are many, all workers use them; else each has its own
   std::vector<std::vector<uint32_t>> distinctCounts;  // by number, and then by these groups
   std::vector<uint32_t> countedGroups;
+  std::once_flag areCounted;
 };
 
 class Totals::Worker {
