@@ -112,6 +112,13 @@ TEST_F(LogRunTest, EachLineCountsOnce) {
   Set("log.source.0.pathname", directory + "servers.zip");
   WriteZip(directory + "servers.zip", {{"1/app.log", Lines(0, 1000, beat)}, {"2/app.log", Lines(1, 1000, beat)}});
   EXPECT_EQ(Run(ReadMode::All).size(), 2000);
+  // Packed while they were written.
+  const std::string one = Lines(0, 1010, beat), other = Lines(1, 1000, beat);
+  WriteZip(directory + "servers.zip", {{"1/app.log", one.substr(0, one.size() - 30)}, {"2/app.log", other}});
+  EXPECT_EQ(Run(ReadMode::All).size(), 2009);
+  SaveSeenDataRecords(GetCurrentProfile(ctx));
+  WriteZip(directory + "servers.zip", {{"1/app.log", one}, {"2/app.log", other}});
+  EXPECT_EQ(Run(ReadMode::New).size(), 1);
 }
 
 // A command may print several logs: new lines come in the middle, and its output is shorter after a rotation.

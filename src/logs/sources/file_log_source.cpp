@@ -114,7 +114,8 @@ std::string FileLogSource::GetNameOfLog() const {
 bool FileLogSource::IsBeingWritten(bool endsInLine) const {
   constexpr int64_t day = 24 * 3600;
   const int64_t written = GetLatestTime();
-  return !IsPacked() && (written == 0 || std::abs(time(nullptr) - written) < (endsInLine ? day : GetUsualPause()));
+  if (IsPacked() && !endsInLine) return false;  // else the archive may be replaced by one that has the rest
+  return written == 0 || std::abs(time(nullptr) - written) < (endsInLine ? day : GetUsualPause());
 }
 
 int64_t FileLogSource::GetLatestTime() const {

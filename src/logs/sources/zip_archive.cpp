@@ -5,6 +5,8 @@
 #include <climits>
 #include <cstdio>
 #include <ctime>
+#include <functional>
+#include <ranges>
 
 #include "base/sstring.h"
 #include "logs/sources/log_file.h"
@@ -28,6 +30,18 @@ bool HasTime(std::string_view text) {
 bool IsOneLine(std::string_view begun, std::string_view rest) {
   if (begun.empty() || rest.empty() || rest.starts_with('#')) return false;
   return !(HasTime(begun) && HasTime(rest)) && HasTime(std::string(begun).append(rest));
+}
+
+// Whether two files are called as pieces of one log are: "log.1" and "log.2", or "xaa" and "xab". An archive of logs
+// that were being written may have half a line at the end of any.
+bool MayBePieces(std::string_view name, std::string_view next) {
+  const size_t folder = name.rfind('/') + 1;
+  if (name.substr(0, folder) != next.substr(0, next.rfind('/') + 1)) return false;
+  constexpr size_t longestCount = 3;  // in letters
+  const auto differing = static_cast<size_t>(std::ranges::mismatch(name, next).in1 - name.begin());
+  if (name.size() == next.size() && name.size() - differing <= longestCount) return true;
+  const auto otherThanDigits = std::views::filter(std::not_fn(IsDigit));
+  return std::ranges::equal(name | otherThanDigits, next | otherThanDigits);
 }
 
 // Archives have local times, and 1980 where nobody knew it.
@@ -174,7 +188,8 @@ class ZipArchive : public LogFile {
     unz64_file_pos place;
     if (!archive || lastLine.empty() || unzGetFilePos64(archive, &place) != UNZ_OK) return "";
     std::string line;
-    if (GoToNextMember() && unzOpenCurrentFile(archive) == UNZ_OK) {
+    const std::string name = ReadName();
+    if (GoToNextMember() && MayBePieces(name, ReadName()) && unzOpenCurrentFile(archive) == UNZ_OK) {
       line.resize(longestLine);
       line.resize(static_cast<size_t>(std::max(0, unzReadCurrentFile(archive, line.data(), longestLine))));
       if (size_t lineEnd = line.find('\n'); lineEnd != line.npos) line.resize(lineEnd + 1);
