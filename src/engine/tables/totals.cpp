@@ -7,6 +7,8 @@
 #include <numeric>
 #include <type_traits>
 
+#include "base/threads.h"
+
 namespace {
 
 constexpr uint64_t mostGroupsOfCombinations = 4 << 20;
@@ -57,7 +59,8 @@ Totals::Totals(std::vector<TotalKey> itsKeys, std::vector<TotalledNumber> itsNum
                                         : nullptr);
     slotOfNumber.push_back(isDistinct ? 0 : stride++);
   }
-  if (!groupNumbers && groupCount * stride > mostSlotsOfWorker) slots = NewSlots(groupCount);
+  const size_t portions = groupNumbers ? 0 : groupCount * stride / mostSlotsOfWorker;
+  if (portions > 0) slots = NewSlots(groupCount, std::min(portions, GetThreadCount()));
 }
 
 bool Totals::IsFloat(size_t number) const {
@@ -78,14 +81,18 @@ Totals::Slot Totals::StartOf(size_t number) const {
   return start;
 }
 
-std::vector<Totals::Slot> Totals::NewSlots(size_t groups) const {
+// For large tables most of the time goes by waiting for memory, which several threads do at once.
+Totals::Slots Totals::NewSlots(size_t groups, size_t threads) const {
   std::vector<Slot> start(stride, Slot{.integer = 0});
   for (size_t i = 0; i < numbers.size(); i++) {
     if (slotOfNumber[i] != 0) start[slotOfNumber[i]] = StartOf(i);
   }
-  bool isZero = std::ranges::all_of(start, [](Slot slot) { return slot.integer == 0; });
-  std::vector<Slot> all(groups * stride, Slot{.integer = 0});
-  for (size_t i = 0; !isZero && i < all.size(); i++) all[i] = start[i % stride];
+  Slots all(groups * stride);
+  RunSideBySide(threads, [&](size_t thread) {
+    for (size_t group = groups * thread / threads; group < groups * (thread + 1) / threads; group++) {
+      std::ranges::copy(start, all.begin() + group * stride);
+    }
+  });
   return all;
 }
 
@@ -105,7 +112,7 @@ void Totals::Finish(std::vector<std::unique_ptr<Worker>> workers) {
   }
 }
 
-void Totals::AddSlots(const std::vector<Slot>& own) {
+void Totals::AddSlots(const Slots& own) {
   for (size_t group = 0; group < std::min(groupCount, own.size() / stride); group++) {
     size_t first = group * stride;
     slots[first].integer += own[first].integer;
@@ -188,7 +195,7 @@ void Totals::Worker::Add(const RowBlock& block, const ChosenRows& chosen) {
     size_t groupsNeeded = *std::max_element(groups, groups + rows.count) + size_t{1};
     size_t groupsHere = ownSlots.size() / totals.stride;
     if (groupsNeeded > groupsHere) {
-      std::vector<Slot> more = totals.NewSlots(std::max(groupsNeeded, 2 * groupsHere) - groupsHere);
+      Slots more = totals.NewSlots(std::max(groupsNeeded, 2 * groupsHere) - groupsHere);
       ownSlots.insert(ownSlots.end(), more.begin(), more.end());
     }
   }

@@ -61,9 +61,20 @@ class Totals {
     double real;
   };
 
-  std::vector<Slot> NewSlots(size_t groups) const;
+  // Leaves the elements of a new vector as the memory is: NewSlots fills them.
+  struct SlotAllocator : std::allocator<Slot> {
+    template <class Other>
+    struct rebind {
+      using other = SlotAllocator;
+    };
+    void construct(Slot*) const {}
+    void construct(Slot* place, Slot slot) const { *place = slot; }
+  };
+  using Slots = std::vector<Slot, SlotAllocator>;
+
+  Slots NewSlots(size_t groups, size_t threads = 1) const;
   Slot StartOf(size_t number) const;
-  void AddSlots(const std::vector<Slot>& own);
+  void AddSlots(const Slots& own);
   int64_t GetDistinctCount(size_t group, size_t number);
 
   const std::vector<TotalKey> keys;
@@ -76,7 +87,7 @@ class Totals {
   std::unique_ptr<GroupNumbers> groupNumbers;  // when there are too many combinations to have a group for each
   std::vector<uint64_t> keysOfGroups;          // then, in the end
   size_t workerCount = 0;
-  std::vector<Slot> slots;  // when there are many, all workers use them; else each has its own
+  Slots slots;  // when there are many, all workers use them; else each has its own
   std::vector<std::vector<uint32_t>> distinctCounts;  // by number, and then by these groups
   std::vector<uint32_t> countedGroups;
   std::once_flag areCounted;
@@ -97,7 +108,7 @@ class Totals::Worker {
   void AddNumber(const RowBlock& block, size_t number, Slot* slots);
 
   Totals& totals;
-  std::vector<Slot> ownSlots;
+  Slots ownSlots;
   std::vector<DistinctValues::Part> distinctValues;  // by number
   GroupNumbers::Recent recentGroups;
   ChosenRows rows;                      // those that belong to a group
