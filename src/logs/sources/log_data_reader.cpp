@@ -271,7 +271,7 @@ std::string LogDataReader::GetNameOfLog() const {
 
 void LogDataReader::NoteLines(std::string_view lines) {
   if (noted == 0 && IsOutput()) seen->lines.StartLog(GetNameOfLog(), seen->readAt);
-  const bool hasName = !source.GetNameOfLog().empty();
+  const bool hasName = !IsOutput() || !source.GetNameOfLog().empty();
   const auto note = [&](std::string_view line, size_t) {
     const std::optional<uint64_t> digest = digests->Read(line);
     if (!digest) return;
@@ -448,8 +448,9 @@ std::string LogDataReader::ReadBeginning() {
 
 const SeenDataRecord* LogDataReader::FindRecord(const SeenData& records) {
   const std::string beginning = ReadBeginning();
-  const int64_t earliest = FindEarliestKnown(beginning, FindLatestTime(source));
-  for (const SeenDataRecord* record : records.FindRecords(beginning)) {
+  const std::vector<const SeenDataRecord*> found = records.FindRecords(beginning);
+  const int64_t earliest = found.empty() ? 0 : FindEarliestKnown(beginning, FindLatestTime(source));
+  for (const SeenDataRecord* record : found) {
     if (record->readAt > 0 && record->readAt < earliest) continue;
     StopIfCancelled();
     if (progress) {

@@ -129,8 +129,10 @@ void ReadLines::StartLog(std::string_view name, int64_t time) {
 }
 
 void ReadLines::Add(uint64_t digest) {
-  if (waiting.empty() || waiting.back().log != log || waiting.back().readAt != readAt)
+  if (waiting.empty() || waiting.back().log != log || waiting.back().readAt != readAt) {
     waiting.push_back({{log, readAt, 0}, {}});
+    logs.insert(log);
+  }
   waiting.back().digests.push_back(digest);
   waiting.back().numLines++;
   numWaiting++;
@@ -176,13 +178,14 @@ const std::vector<ReadLines::StoredPart>& ReadLines::GetStoredParts() const {
     if (part.numLines > (size - part.place) / sizeof(uint64_t)) break;
     endOfStored = part.place + part.numLines * sizeof(uint64_t);
     stored.push_back(part);
+    logs.insert(part.log);
   }
   return stored;
 }
 
 bool ReadLines::Has(std::string_view name) const {
-  const auto isOfLog = [digest = GetDigestOfName(name)](const PartHeader& part) { return part.log == digest; };
-  return std::ranges::any_of(waiting, isOfLog) || std::ranges::any_of(GetStoredParts(), isOfLog);
+  GetStoredParts();
+  return logs.contains(GetDigestOfName(name));
 }
 
 void ReadLines::ReadPart(const StoredPart& part, const std::function<void(std::span<const uint64_t>)>& use) const {

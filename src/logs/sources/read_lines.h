@@ -6,6 +6,7 @@
 #include <span>
 #include <string>
 #include <string_view>
+#include <unordered_set>
 #include <vector>
 
 #include "base/descriptor.h"
@@ -145,6 +146,7 @@ class ReadLines {
   mutable std::vector<StoredPart> stored;    // from the oldest to the newest
   mutable uint64_t endOfStored = startSize;  // in the file: those behind it are not known yet
   std::vector<WaitingPart> waiting;
+  mutable std::unordered_set<uint64_t> logs;  // that have stored or waiting parts, by the digests of their names
   size_t numWaiting = 0;
   uint64_t log = 0;  // that is being read
   int64_t readAt = 0;
