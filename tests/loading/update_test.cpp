@@ -119,6 +119,11 @@ TEST_F(LogRunTest, EachLineCountsOnce) {
   SaveSeenDataRecords(GetCurrentProfile(ctx));
   WriteZip(directory + "servers.zip", {{"1/app.log", one}, {"2/app.log", other}});
   EXPECT_EQ(Run(ReadMode::New).size(), 1);
+  SaveSeenDataRecords(GetCurrentProfile(ctx));
+  // Cut and rotated.
+  WriteZip(directory + "servers.zip",
+           {{"1/app.1.log", Lines(300, 710, beat)}, {"1/app.log", Lines(1010, 20, beat)}, {"2/app.log", other}});
+  EXPECT_EQ(Run(ReadMode::New).size(), 20);
 }
 
 // A command may print several logs: new lines come in the middle, and its output is shorter after a rotation.

@@ -1,10 +1,14 @@
 #include "logs/sources/seen_data.h"
 
+#include <fcntl.h>
+#include <unistd.h>
+
 #include <filesystem>
 #include <random>
 #include <set>
 #include <sstream>
 
+#include "base/descriptor.h"
 #include "config/config_node.h"
 #include "logs/compressed_files.h"
 #include "logs/log_source_fixture.h"
@@ -233,6 +237,27 @@ TEST_F(SeenDataTest, GoesOnWhereTheKnownTextIsNow) {
   directory.Write("a.log.1", last.substr(last.find('\n', last.size() / 2) + 1) + rest);
   directory.Write("a.log", "first\n");
   EXPECT_THAT(Update(), ElementsAre(rest, "first\n")) << "cut, and then rotated";
+}
+
+// It may be the log of one server after the other, so another beginning makes another log.
+TEST_F(SeenDataTest, SaysWhenTheStandardInputCountsTwice) {
+  const std::string known = MakeDatedLines("known", 5000), more = MakeDatedLines("more", 100),
+                    other = MakeDatedLines("other", 5000), twice = "COUNTS_TWICE";
+  const int saved = dup(STDIN_FILENO);
+  Set("log.source.0.type", "stdin");
+  for (const auto& [input, expected, told] : {std::tuple(known, known, std::string()),
+                                              {known + more, more, ""},
+                                              {other, other, ""},
+                                              {more + known, more + known, twice},
+                                              {more + known + other, other, ""}}) {
+    directory.Write("input", input);
+    const Descriptor file(open((directory + "input").c_str(), O_RDONLY));
+    dup2(file.Get(), STDIN_FILENO);
+    EXPECT_THAT(Update(), ElementsAre(expected));
+    EXPECT_THAT(TakeLogChanges(ctx), testing::HasSubstr(told));
+  }
+  dup2(saved, STDIN_FILENO);
+  close(saved);
 }
 
 // A server writes, its log is rotated and compressed, and updates run at any moment; some are killed.

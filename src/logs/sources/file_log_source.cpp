@@ -105,10 +105,14 @@ std::string FileLogSource::GetNameOfLog() const {
     return IsLocalFile() ? FileExists(path) : std::ranges::find(matchedPathnames, path) != matchedPathnames.end();
   };
   const std::string name = FindNameOfLog(current.path, exists), member = file->GetMemberName();
+  if (member.empty()) return name;
   // An archive may have the logs of many servers, or a part of the log whose name it has.
   const size_t folder = current.path.rfind('/') + 1;
-  const std::string unpacked = FindNameOfLog(current.path.substr(0, folder) + member, exists);
-  return member.empty() || unpacked == name ? name : name + "/" + unpacked.substr(folder);
+  const auto existsUnpacked = [&](const std::string& path) {
+    return file->HasMember(path.substr(folder)) || exists(path);
+  };
+  const std::string unpacked = FindNameOfLog(current.path.substr(0, folder) + member, existsUnpacked);
+  return unpacked == name ? name : name + "/" + unpacked.substr(folder);
 }
 
 bool FileLogSource::IsBeingWritten(bool endsInLine) const {

@@ -45,6 +45,7 @@ LogDataReader::LogDataReader(LogSource& source)
 bool LogDataReader::NextFile() {
   if (seen) seen->UpdateSeenDataRecord();
   if (hasFile) isFinished = isFinished && source.IsComplete();
+  ReportKnownOutput();
   bool opened = hasFile = source.OpenNextFile();
   if (seen) NoteFinishedFile(opened ? source.GetFileState() : "");
   if (!opened) {
@@ -270,8 +271,12 @@ std::string LogDataReader::GetNameOfLog() const {
 
 void LogDataReader::NoteLines(std::string_view lines) {
   if (noted == 0 && IsOutput()) seen->lines.StartLog(GetNameOfLog(), seen->readAt);
+  const bool hasName = !source.GetNameOfLog().empty();
   const auto note = [&](std::string_view line, size_t) {
-    if (const std::optional<uint64_t> digest = digests->Read(line)) seen->lines.Add(*digest);
+    const std::optional<uint64_t> digest = digests->Read(line);
+    if (!digest) return;
+    seen->lines.Add(*digest);
+    if (!hasName) sample.Add(*digest);
   };
   const size_t rest = ForEachLine(lines, note);
   if (rest > 0) note(lines.substr(lines.size() - rest), 0);
@@ -343,6 +348,15 @@ bool LogDataReader::LeaveOutKnownOutput() {
   seen->hasLines = true;
   skippedBeginning = std::string_view(seen->beginning).substr(0, endBefore);
   return true;
+}
+
+// The standard input may begin with other lines than before, as that of "zcat -f access.log*" after a rotation. Nobody
+// knows then whether it is the same log.
+void LogDataReader::ReportKnownOutput() {
+  const std::vector<uint64_t> lines = std::exchange(sample, {}).Get();
+  constexpr size_t share = 4;
+  if (source.mode == ReadMode::New && !lines.empty() && seen->lines.CountInOtherLogs(lines) * share > lines.size())
+    ReportLogChange(ctx, "$lang_messages.MSG_LOG_COUNTS_TWICE", {source.GetTypeName()});
 }
 
 void LogDataReader::SkipKnownLines(uint64_t end) {

@@ -67,6 +67,7 @@ class LogDataReader {
   // That comes only once.
   bool IsOutput() const { return source.GetFileSize() == 0 && !source.IsLocalFile(); }
   bool LeaveOutKnownOutput();
+  void ReportKnownOutput();
   void SkipKnownLines(uint64_t end);
   void EndKnownLines();
   bool WasLineRead(std::string_view line);
@@ -105,6 +106,7 @@ class LogDataReader {
   std::string recent;                  // the text before `position`, as far as SeenData::end may need it
   std::optional<LineDigests> digests;  // of the lines that are read, to note them; null where nobody will ask
   uint64_t noted = 0;                  // up to here
+  LineSample sample;                   // of them, where the log has no name
   // Where the text has changed, lines of it that earlier runs have read are left out up to a place.
   struct LinesToLeaveOut {
     DigestCounts lines;

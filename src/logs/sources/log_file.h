@@ -35,6 +35,7 @@ class LogFile {
   virtual bool OpenNextMember() { return false; }
   // The path of the current one in its archive; else empty.
   virtual std::string GetMemberName() const { return {}; }
+  virtual bool HasMember(const std::string& /*path*/) const { return false; }
   // How much has been read of the file as it is stored.
   virtual uint64_t GetPosition() const = 0;
   // Whether its text is stored compressed: nobody writes on in such a file.

@@ -97,6 +97,16 @@ bool DigestCounts::Take(uint64_t digest) {
   return true;
 }
 
+void LineSample::Add(uint64_t digest) {
+  constexpr size_t enough = 32 << 10;
+  const auto isLeftOut = [this](uint64_t line) { return (line >> 32) % share != 0; };
+  if (isLeftOut(digest)) return;
+  lines.push_back(digest);
+  if (lines.size() < enough) return;
+  share *= 2;
+  std::erase_if(lines, isLeftOut);
+}
+
 bool ReadLines::Open(const std::string& directory, uint64_t itsSize) {
   *this = ReadLines();
   const std::string path = directory + fileName;
@@ -225,6 +235,22 @@ ReadLines::Known ReadLines::Find(std::string_view name, int64_t since, const std
   for (const WaitingPart* part : newest) use(part->digests);
   for (const StoredPart* part : older) ReadPart(*part, use);
   return known;
+}
+
+size_t ReadLines::CountInOtherLogs(const std::vector<uint64_t>& wanted) const {
+  DigestCounts those(wanted.size());
+  those.Add(wanted);
+  size_t numKnown = 0;
+  uint64_t numLines = 0;
+  const std::vector<StoredPart>& all = GetStoredParts();
+  for (auto part = all.rbegin(); part != all.rend() && numLines < mostLinesOfLog; ++part) {
+    if (part->log == log) continue;
+    numLines += part->numLines;
+    ReadPart(*part, [&](std::span<const uint64_t> digests) {
+      for (uint64_t digest : digests) numKnown += those.Take(digest);
+    });
+  }
+  return numKnown;
 }
 
 void ReadLines::ForgetOldLines(const std::string& directory, unsigned permissions) {

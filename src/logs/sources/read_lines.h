@@ -65,6 +65,17 @@ class DigestCounts {
   std::vector<uint64_t> slots;  // a digest, with the count in place of its last bits, which tell the slot
 };
 
+// Some of many lines, evenly spread.
+class LineSample {
+ public:
+  void Add(uint64_t digest);
+  const std::vector<uint64_t>& Get() const { return lines; }
+
+ private:
+  std::vector<uint64_t> lines;
+  uint64_t share = 1;  // one of so many is there
+};
+
 // The lines of its logs that a database has read: the file main/read_lines. Only their digests are there, so that a log
 // that was changed can be compared with them.
 //
@@ -104,6 +115,8 @@ class ReadLines {
   // The newest lines of a log that were read since then; only these, unless it is null.
   Known Find(std::string_view name, int64_t since, const std::vector<uint64_t>* wanted) const;
   bool Has(std::string_view name) const;
+  // How many of these were read in other logs than the one that is being read.
+  size_t CountInOtherLogs(const std::vector<uint64_t>& wanted) const;
 
  private:
   static constexpr size_t mostWaiting = 1 << 20;

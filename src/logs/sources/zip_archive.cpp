@@ -7,6 +7,7 @@
 #include <ctime>
 #include <functional>
 #include <ranges>
+#include <set>
 
 #include "base/sstring.h"
 #include "logs/sources/log_file.h"
@@ -71,6 +72,10 @@ class ZipArchive : public LogFile {
     functions.opaque = this;
     archive = unzOpen2_64("", &functions);
     if (archive && unzGoToFirstFile(archive) == UNZ_OK) {
+      do {
+        names.insert(ReadName());
+      } while (unzGoToNextFile(archive) == UNZ_OK);
+      unzGoToFirstFile(archive);
       if (!IsDirectory() || GoToNextMember()) OpenFile();
     } else if (!archive || !IsEmpty()) {
       EndEarly(file->IsComplete() ? "no list of its files" : file->TakeDamage());
@@ -90,6 +95,7 @@ class ZipArchive : public LogFile {
   }
 
   std::string GetMemberName() const override { return memberName; }
+  bool HasMember(const std::string& path) const override { return names.contains(path); }
   bool IsPacked() const override { return true; }
   uint64_t GetPosition() const override { return position; }
   int64_t GetTimeOfText() const override { return timeOfMember; }
@@ -201,8 +207,9 @@ class ZipArchive : public LogFile {
 
   std::unique_ptr<LogFile> file;
   unzFile archive = nullptr;
-  unz64_file_pos start{};  // of the log file that is being read
-  std::string memberName;  // the same
+  std::set<std::string> names;  // of all its files
+  unz64_file_pos start{};       // of the log file that is being read
+  std::string memberName;       // the same
   bool memberOpen = false;
   std::string lastLine;  // that has no end yet
   uint64_t position = 0;
