@@ -57,7 +57,7 @@ class EntryFinder {
   explicit EntryFinder(const QueriedEntries& entries) {
     if (!entries.table) return;
     table = entries.table.get();
-    all = {entries.table->GetRows(), entries.table->GetRowSize(), 0, entries.table->GetNumRows()};
+    all = {entries.table->GetManyRows(), entries.table->GetRowSize(), 0, entries.table->GetNumRows()};
     loadOrder = entries.columns.loadOrder;
   }
 
@@ -125,7 +125,7 @@ int64_t Session::GetDuration() const {
 
 ChosenSessions::ChosenSessions(SQLDatabase& database, ReportFields& fields, const FilterCondition& resolvedFilter)
     : table(OpenLocalFileTable(database.GetFiles(), "sessions", true)),
-      rows(table->GetRows()),
+      rows(table->GetManyRows()),
       rowSize(table->GetRowSize()),
       highestPage(GetHighestItem(fields, fields.fields.Numbers().sessionPage)),
       highestVisitor(GetHighestItem(fields, fields.fields.Numbers().sessionVisitorId)) {

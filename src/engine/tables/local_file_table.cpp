@@ -16,6 +16,7 @@
 #include "base/file_trees.h"
 #include "base/files.h"
 #include "base/system_facts.h"
+#include "base/threads.h"
 #include "engine/items/database_files.h"
 #include "engine/items/integer_lists.h"
 #include "engine/tables/sort_entries.h"
@@ -250,6 +251,16 @@ const char* LocalFileTable::GetRows(rownum_t firstNeeded) {
   if (firstNeeded < numRows) RequireWhole(firstNeeded, numRows - firstNeeded);
   Flush();
   return data->GetBytes(0, numRows * rowSize);
+}
+
+const char* LocalFileTable::GetManyRows() {
+  constexpr uint64_t bytesOfThread = 16 << 20;  // for which one is worth its beginning
+  const size_t threads = std::clamp<size_t>(numRows * rowSize / bytesOfThread, 1, GetThreadCount());
+  RunSideBySide(threads, [&](size_t thread) {
+    const rownum_t first = numRows * thread / threads, end = numRows * (thread + 1) / threads;
+    RequireWhole(first, end - first);
+  });
+  return GetRows();
 }
 
 const char* LocalFileTable::ReadRows(rownum_t first, size_t count, std::vector<char>& buffer) const {

@@ -47,6 +47,8 @@ class LocalFileTable final : public Table {
   size_t GetRowSize() const { return rowSize; }
   // All rows, of which those from `firstNeeded` on are read. Good until a row is added.
   const char* GetRows(rownum_t firstNeeded = 0);
+  // The same for all rows of a large table, which all processors compare with their sums.
+  const char* GetManyRows();
   // Some rows, as they are in the file, in a buffer of the caller. For reading a whole table this is faster, and any
   // number of threads may do it while nobody changes the table. Null when the file cannot be read.
   const char* ReadRows(rownum_t first, size_t count, std::vector<char>& buffer) const;
