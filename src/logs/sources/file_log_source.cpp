@@ -18,6 +18,7 @@ void FileLogSource::ScanForMatches() {
   if (mode == ReadMode::Sample) std::ranges::reverse(files);
   matchedPathnames.clear();
   for (const ListedFile& listed : files) matchedPathnames.push_back(listed.path);
+  matched = {matchedPathnames.begin(), matchedPathnames.end()};
 }
 
 void FileLogSource::Open() {
@@ -102,7 +103,7 @@ size_t FileLogSource::ReadRaw(char* buffer, size_t size) {
 
 std::string FileLogSource::GetNameOfLog() const {
   const auto exists = [this](const std::string& path) {
-    return IsLocalFile() ? FileExists(path) : std::ranges::find(matchedPathnames, path) != matchedPathnames.end();
+    return IsLocalFile() ? FileExists(path) : matched.contains(path);
   };
   const std::string name = FindNameOfLog(current.path, exists), member = file->GetMemberName();
   if (member.empty()) return name;

@@ -1,5 +1,8 @@
 #pragma once
 
+#include <string_view>
+#include <unordered_set>
+
 #include "logs/sources/log_file.h"
 #include "logs/sources/log_source.h"
 
@@ -55,6 +58,7 @@ class FileLogSource : public LogSource {
   bool IsPacked() const { return file->IsPacked(); }
 
   std::vector<ListedFile> files;
+  std::unordered_set<std::string_view> matched;  // the same as matchedPathnames
   ListedFile current;
 
  private:

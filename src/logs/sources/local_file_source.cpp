@@ -26,9 +26,8 @@ class LocalFileLogSource : public FileLogSource {
   }
 
   bool HasNewFiles() const override {
-    return std::ranges::any_of(FindLocalFiles(ctx, pattern, true), [&](const ListedFile& found) {
-      return std::ranges::find(matchedPathnames, found.path) == matchedPathnames.end();
-    });
+    return std::ranges::any_of(FindLocalFiles(ctx, pattern, true),
+                               [&](const ListedFile& found) { return !matched.contains(found.path); });
   }
 
   std::string GetReadingMessage() override {
