@@ -1,6 +1,5 @@
 #include "app/update/file_exchange.h"
 
-#include <pwd.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -71,8 +70,7 @@ class Renaming {
 void RequireRightToExchange(const std::string& program) {
   const std::string folder = fs::path(program).parent_path();
   if (access(folder.c_str(), W_OK) == 0) return;
-  const passwd* user = getpwuid(geteuid());
-  const std::string name = user ? user->pw_name : std::to_string(geteuid());
+  const std::string name = GetCurrentUserName();
   const std::string files = ": " + folder + " " + program;
   throw PlainError("An update of Korvane was interrupted, and '" + name + "' may not put the old program back into " +
                    folder + ". These commands do it: sudo chown " + name + files + "; sudo -u " + name + " " + program +

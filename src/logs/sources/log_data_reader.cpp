@@ -43,6 +43,13 @@ LogDataReader::LogDataReader(LogSource& source)
 }
 
 bool LogDataReader::NextFile() {
+  while (OpenFile()) {
+    if (BeginFile()) return true;
+  }
+  return false;
+}
+
+bool LogDataReader::OpenFile() {
   if (seen) seen->UpdateSeenDataRecord();
   if (hasFile) isFinished = isFinished && source.IsComplete();
   ReportKnownOutput();
@@ -55,6 +62,11 @@ bool LogDataReader::NextFile() {
       ReportUnreadParts(ctx, source.profile, *seen, std::exchange(begunAnew, {}));
     return false;
   }
+  return true;
+}
+
+// False when nothing of it can be taken now.
+bool LogDataReader::BeginFile() {
   StartText();
   skippedBeginning = {};
   digests.reset();
@@ -75,15 +87,14 @@ bool LogDataReader::NextFile() {
   if (source.GetMemory() == LogSource::Memory::LastRow) return true;
   if (source.mode != ReadMode::New) {
     // A run that begins anew knows its own files, so that a copy beside the log counts once.
-    const bool isReadable = source.mode == ReadMode::Once || source.GetFileSize() == 0 || SkipSeenData();
-    return isReadable || NextFile();
+    return source.mode == ReadMode::Once || source.GetFileSize() == 0 || SkipSeenData();
   }
-  if (!SkipSeenData()) return NextFile();
+  if (!SkipSeenData()) return false;
   const bool isUnknown = position == 0 && !seen->beginning.empty();
   if (!isUnknown || source.GetMemory() == LogSource::Memory::Beginning) return true;
   ReportMissingLogData(ctx, "$lang_messages.ERROR_ODBC_UNKNOWN_ROWS", {pathname});
   seen->beginning.clear();
-  return NextFile();
+  return false;
 }
 
 void LogDataReader::NoteFinishedFile(const sstring& nextState) {

@@ -55,6 +55,8 @@ class LogDataReader {
   void MarkProcessed(uint64_t unused);
 
  private:
+  bool OpenFile();
+  bool BeginFile();
   void NoteFinishedFile(const sstring& nextState);
   bool LookFurther(std::string shown, const std::function<size_t(std::string_view)>& look);
   void ReadAgainFrom(uint64_t place);
