@@ -20,6 +20,7 @@
 #include "config/cfg_writer.h"
 #include "config/config_node.h"
 #include "config/config_state.h"
+#include "config/format_rules.h"
 #include "config/hooks.h"
 #include "config/installation.h"
 #include "config/node_access.h"
@@ -164,6 +165,7 @@ void ConfigNode::Load() {
     } else if (file == NodeFile::NodeFile) {
       ReadConfigFile(this, path + ".cfg");
       if (FileExists(path + ".cfga")) ReadConfigFile(this, path + ".cfga");
+      if (parent && parent->GetFullName() == "log_formats") InsertFormatRules(this);
     }
   } catch (...) {
     // Half a group must not be taken for the whole one, and least of all be saved in its place.

@@ -109,10 +109,10 @@ bool KnownLines::FindReads(const LineLayout& layout, const EntryPlan& plan, Filt
     if (mayHaveValue) reads.insert(field);
   }
   for (int field : reads) effects.fieldsCompared[field].clear();
-  for (const auto& [field, texts] : effects.fieldsCompared) {
+  for (const auto& [field, questions] : effects.fieldsCompared) {
     std::optional<size_t> source = FindSource(layout, plan, field);
     if (!source) return false;
-    filters.reads.push_back({field, *source, texts});
+    filters.reads.push_back({field, *source, questions});
   }
   return true;
 }
@@ -126,8 +126,10 @@ std::string_view KnownLines::GetKey(const LogEntry& entry, int logField) {
 }
 
 uint32_t KnownLines::FindValue(Read& read, std::string_view value) {
-  if (read.compared.empty()) return read.values.Find(value).number;
-  return std::ranges::find(read.compared, value) - read.compared.begin();
+  if (read.questions.empty()) return read.values.Find(value).number;
+  std::string answers;
+  for (const TextQuestion& question : read.questions) answers += question.Ask(value) ? 'y' : 'n';
+  return read.values.Find(answers).number;
 }
 
 bool KnownLines::FindFilterResult(LogEntry& entry) {

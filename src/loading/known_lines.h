@@ -48,9 +48,9 @@ class KnownLines {
   // A field that the filters read.
   struct Read {
     int logField;
-    size_t source;                        // decides about its value
-    std::vector<std::string> compared{};  // when all that counts is which of these the value is
-    KnownTexts values{};
+    size_t source;                          // decides about its value
+    std::vector<TextQuestion> questions{};  // when all that counts is how these are answered
+    KnownTexts values{};                    // or the answers
     std::vector<uint32_t> valueOfSource{};  // for each known text of the source
   };
   // What the filters set, for each combination of the values that they read.

@@ -19,6 +19,11 @@ TEST_F(FilterEffectsTest, KnowsTheFiltersThatLookAtNothingButTheEntry) {
     std::vector<std::string> read, set, compared = {};
   } cases[] = {
       {"hits = 1", true, {}, {"hits"}},
+      {"if (contains(page, '/a') or starts_with(page, '/b') or ends_with(page, 'c')) then hits = 1",
+       true,
+       {},
+       {"hits"},
+       {"page"}},
       {"if (ends_with(lowercase(page), '.gif') and not (kind eq 'x')) then 'reject' else kind = page . '!'",
        true,
        {"page"},

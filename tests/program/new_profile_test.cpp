@@ -216,6 +216,50 @@ TEST_F(NewProfileTest, WhatProgramsAskForIsNoPageView) {
   EXPECT_THAT(Output({"-p", "combined", "-a", "process_logs"}), HasSubstr("https://www.google.com/{default},Google,"));
 }
 
+// The rule is one for all formats, whatever their fields are called.
+TEST_F(NewProfileTest, APageViewIsAPageThatSomebodySaw) {
+  const struct {
+    const char* page;
+    const char* response;
+    const char* pageViews;
+  } requests[] = {
+      {"/a.html", "200", "1"},
+      {"/again", "304", "1"},
+      {"/list.pdf", "200", "1"},
+      {"/talk.mp3", "200", "1"},
+      {"/film.mp4", "206", "0"},
+      {"/film.mp4", "304", "0"},
+      {"/saved", "204", "0"},
+      {"/moved", "301", "0"},
+      {"/socket", "101", "0"},
+      {"/manifest.json", "200", "0"},
+      {"/site.webmanifest?v=2", "200", "0"},
+      {"/_next/image?url=%2Fa.jpg&w=640", "200", "0"},
+      {"/app.mjs", "200", "0"},
+      {"/letters.otf", "200", "0"},
+      {"/film/part7.ts", "200", "0"},
+  };
+  std::map<std::string, std::string> logs = {{"w3c", "#Fields: date time c-ip cs-method cs-uri-stem sc-status\n"}};
+  for (const auto& [page, response, pageViews] : requests) {
+    logs["common"] +=
+        std::string("10.0.0.1 - - [05/Mar/2024:04:05:06 +0000] \"GET ") + page + " HTTP/1.1\" " + response + " 512\n";
+    logs["w3c"] += std::string("2024-03-05 04:05:06 10.0.0.1 GET ") + page + " " + response + "\n";
+    logs["haproxy"] += std::string(
+                           "Mar  5 04:05:06 lb haproxy[7]: 10.0.0.1:5000 [05/Mar/2024:04:05:06.123] web "
+                           "app/app1 0/0/1/2/3 ") +
+                       response + " 512 - - ---- 1/1/0/0/0 0/0 \"GET " + page + " HTTP/1.1\"\n";
+  }
+  for (const auto& [name, log] : logs) {
+    WriteFile(name, log);
+    Output({"-a", "new_profile", "-name", name, "-log", logAnalysisInfo + name});
+    Output({"-p", name, "-a", "build_database"});
+    const auto rows = ReadRows(Output({"-p", name, "-a", "dump_main_table"}));
+    ASSERT_EQ(rows.size(), std::size(requests)) << name;
+    for (size_t i = 0; i < rows.size(); i++)
+      EXPECT_EQ(rows[i].at("page_views"), requests[i].pageViews) << name << ": " << requests[i].page;
+  }
+}
+
 // The reports of such a log are those of other web logs, whichever codes tell their values.
 TEST_F(NewProfileTest, AFormatStringSaysWhatTheColumnsAre) {
   const struct {

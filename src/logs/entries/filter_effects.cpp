@@ -44,6 +44,15 @@ bool ComparesNegation(RunContext& ctx, const ParseNode& node) {
   return expected != "true" && expected != "false";
 }
 
+std::optional<TextQuestion::Kind> FindQuestion(std::string_view operation) {
+  using Kind = TextQuestion::Kind;
+  if (operation == "string_equal" || operation == "string_not_equal") return Kind::IsEqual;
+  if (operation == "starts_with") return Kind::StartsWith;
+  if (operation == "ends_with") return Kind::EndsWith;
+  if (operation == "contains") return Kind::Contains;
+  return {};
+}
+
 class EffectFinder {
  public:
   EffectFinder(RunContext& ctx, const LogFieldSet& logFields, FilterEffects& effects)
@@ -58,7 +67,7 @@ class EffectFinder {
       return;
     }
     if (kind == "get_log_field") return AddField(node, effects.fieldsRead);
-    if ((kind == "string_equal" || kind == "string_not_equal") && AddComparison(node)) return;
+    if (const auto question = FindQuestion(kind); question && AddComparison(node, *question)) return;
     if (kind == "set_log_field" || kind == "convert_field_map") {
       if (kind == "convert_field_map") AddField(node, effects.fieldsRead);
       AddField(node, effects.fieldsSet);
@@ -99,14 +108,14 @@ class EffectFinder {
   }
 
   // "field eq 'text'"
-  bool AddComparison(const ParseNode& node) {
+  bool AddComparison(const ParseNode& node, TextQuestion::Kind question) {
     const ParseNode& compared = *node.arguments[0];
     if (compared.IsConstant() || compared.KindName() != "get_log_field" || !node.arguments[1]->IsConstant())
       return false;
     const Value* name = ConstantArgument(compared);
     const int field = name ? logFields.FindField(name->Text(ctx)) : -1;
     if (field == -1) return false;
-    effects.fieldsCompared[field].emplace_back(node.arguments[1]->constant.Text(ctx));
+    effects.fieldsCompared[field].push_back({question, std::string(node.arguments[1]->constant.Text(ctx))});
     return true;
   }
 
@@ -124,14 +133,28 @@ class EffectFinder {
 
 }  // namespace
 
+bool TextQuestion::Ask(std::string_view value) const {
+  switch (kind) {
+    case Kind::IsEqual:
+      return value == text;
+    case Kind::StartsWith:
+      return value.starts_with(text);
+    case Kind::EndsWith:
+      return value.ends_with(text);
+    case Kind::Contains:
+      return Contains(value, text);
+  }
+  return false;
+}
+
 FilterEffects& FilterEffects::operator+=(const FilterEffects& other) {
   areKnown = areKnown && other.areKnown;
   readsLine = readsLine || other.readsLine;
   hasMisplacedNot = hasMisplacedNot || other.hasMisplacedNot;
   fieldsRead.insert(fieldsRead.end(), other.fieldsRead.begin(), other.fieldsRead.end());
   fieldsSet.insert(fieldsSet.end(), other.fieldsSet.begin(), other.fieldsSet.end());
-  for (const auto& [field, texts] : other.fieldsCompared) {
-    fieldsCompared[field].insert(fieldsCompared[field].end(), texts.begin(), texts.end());
+  for (const auto& [field, questions] : other.fieldsCompared) {
+    fieldsCompared[field].insert(fieldsCompared[field].end(), questions.begin(), questions.end());
   }
   return *this;
 }

@@ -3,10 +3,20 @@
 #include <algorithm>
 #include <map>
 #include <string>
+#include <string_view>
 #include <vector>
 
 class ConfigNode;
 class Profile;
+
+// A question about a text that has two answers.
+struct TextQuestion {
+  enum class Kind { IsEqual, StartsWith, EndsWith, Contains };
+  Kind kind;
+  std::string text;
+
+  bool Ask(std::string_view value) const;
+};
 
 // What a script does to the log entry that it runs on.
 struct FilterEffects {
@@ -19,8 +29,8 @@ struct FilterEffects {
   // Log fields, by their numbers.
   std::vector<int> fieldsRead;
   std::vector<int> fieldsSet;
-  // The fields of which the script only asks whether they are one of these texts.
-  std::map<int, std::vector<std::string>> fieldsCompared;
+  // The fields of which the script wants to know no more than the answers to these questions.
+  std::map<int, std::vector<TextQuestion>> fieldsCompared;
 
   bool Sets(int field) const { return std::ranges::find(fieldsSet, field) != fieldsSet.end(); }
   // Adds the effects of another script that runs, too.
