@@ -37,6 +37,16 @@ TEST(SearchEngines, EngineAndPhraseOfReferrers) {
            Case{"https://example.com/www.google.com/", "", ""},
            Case{"https://www.google.com/url?q=https://example.com/a&sa=D&source=gmail", "", ""},
            Case{"https://example.com/?q=google.com", "", ""},
+           // Sites whose names end like that of an engine
+           Case{"https://www.climbing.com/?q=shoes", "", ""},
+           Case{"https://flask.com/?q=app", "", ""},
+           Case{"https://bing.com/search?q=shoes", "Bing", "shoes"},
+           Case{"http://www.google.de/search?q=gr%FCne+Tee", "Google", "gr\u00FCne tee"},
+           Case{"https://m.sm.cn/s?q=a", "Shenma", "a"},
+           Case{"https://search.daum.net/", "Daum", ""},
+           Case{"https://grok.com/", "Grok", ""},
+           Case{"https://chat.deepseek.com/", "DeepSeek", ""},
+           Case{"https://chat.mistral.ai/", "Le Chat", ""},
            Case{"-", "", ""},
        }) {
     Search search = ExtractSearchPhrase(test.ctx, c.referrer);

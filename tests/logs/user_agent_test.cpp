@@ -71,6 +71,25 @@ TEST_F(UserAgentTest, BrowserVersionAndSystem) {
        "Facebook", "458.0.0.40.104", "iPhone/17_4 "},
       {"Mozilla/5.0 (iPhone; CPU iPhone OS 17_4 like Mac OS X) AppleWebKit/605.1.15 (KHTML, like Gecko) Mobile/15E148",
        "WebKit", "605.1.15", "iPhone/17_4 "},
+      // Apps of iPhones show pages, too.
+      {"Mozilla/5.0 (iPhone; CPU iPhone OS 18_7 like Mac OS X) AppleWebKit/605.1.15 (KHTML, like Gecko) Mobile/15E148 "
+       "Safari/604.1 [FBAN/FBIOS;FBDV/iPhone17,1]",
+       "Facebook", "(unknown_browser)", "iPhone/18_7 "},
+      {"Mozilla/5.0 (Linux; Android 16; Pixel 10; wv) AppleWebKit/537.36 (KHTML, like Gecko) Version/4.0 "
+       "Chrome/146.0.7680.174 Mobile Safari/537.36 MetaIAB Facebook",
+       "Facebook", "(unknown_browser)", "Android 16"},
+      {"Mozilla/5.0 (iPhone; CPU iPhone OS 18_7 like Mac OS X) AppleWebKit/605.1.15 (KHTML, like Gecko) Mobile/15E148 "
+       "musical_ly_42.5.0 JsSdk/2.0 NetType/WIFI",
+       "TikTok", "42.5.0", "iPhone/18_7 "},
+      {"Mozilla/5.0 (iPhone; CPU iPhone OS 18_7 like Mac OS X) AppleWebKit/605.1.15 (KHTML, like Gecko) Mobile/15E148 "
+       "[LinkedInApp]/9.31.1",
+       "LinkedIn", "9.31.1", "iPhone/18_7 "},
+      {"Mozilla/5.0 (iPhone; CPU iPhone OS 18_7 like Mac OS X) AppleWebKit/605.1.15 (KHTML, like Gecko) Mobile/22H20 "
+       "Barcelona 405.0.0.27.68 (iPhone17,1; iOS 18_7)",
+       "Threads", "405.0.0.27.68", "iPhone/18_7 "},
+      {"Mozilla/5.0 (iPhone; CPU iPhone OS 18_7 like Mac OS X) AppleWebKit/605.1.15 (KHTML, like Gecko) Version/18.7 "
+       "Mobile/15E148 Safari/604.1 Twitter for iPhone/11.30",
+       "X", "11.30", "iPhone/18_7 "},
       {"Mozilla/5.0 (Linux) mirall/3.12.3git (Nextcloud, ubuntu)", "mirall", "3.12.3git", "Linux"},
       {"Mozilla/5.0 (compatible; Odin; https://docs.example.com/)", "Odin", "(unknown_browser)", "(unknown_os)"},
       {"Mozilla/5.0 (compatible; Site Browser/1.0; +https://example.com/)", "Site", "(unknown_browser)",

@@ -51,9 +51,10 @@ Search ExtractSearchPhrase(RunContext& ctx, std::string_view url) {
 }
 
 std::string NormalizeSearchPhrase(std::string_view phrase) {
-  std::string words;
+  std::string words, buffer;
   char before = ' ';
-  for (char c : UrlDecode(phrase)) {
+  const std::string text = UrlDecode(phrase);
+  for (char c : ToUTF8(text, buffer)) {
     if (c == '"' || c == '\'') continue;
     if (c == '+') c = ' ';
     if (c == ' ' && before == ' ') continue;
