@@ -80,8 +80,10 @@ class CsvText {
 std::string GetLabel(ReportFields& fields, const ReportColumn& column, uint32_t number, CsvFormat format) {
   const std::string item = fields.GetItems(column.field).GetText(number);
   const bool isDay = column.field == fields.fields.Numbers().dateTime && !item.empty() && IsDigit(item[0]);
-  return format.isForSpreadsheets && isDay ? GetTimeForSpreadsheets(item)
-                                           : fields.GetLabels(column.field).GetLabel(item);
+  if (format.isForSpreadsheets && isDay) return GetTimeForSpreadsheets(item);
+  const std::string label = fields.GetLabels(column.field).GetLabel(item);
+  const bool showsLevels = column.levels != ReportColumn::everyStoredItem;
+  return showsLevels ? label + fields.GetRemarkBesideLevel(column.field, number) : label;
 }
 
 // How many of the units that a duration is counted in make a second.

@@ -68,14 +68,11 @@ class ElementWriter {
     auto inside = scope.insideOf.find(column.field);
     std::string above = inside == scope.insideOf.end() ? "" : items.GetText(inside->second);
     const ItemLabels& labels = fields.GetLabels(column.field);
-    const bool isSingle =
-        above.empty() && (element.type == "log_detail" || column.levels == ReportColumn::everyStoredItem);
+    const bool isSingle = above.empty() && column.levels == ReportColumn::everyStoredItem;
     std::string label = isSingle ? labels.GetShownSingleLabel(item) : labels.GetShownLabel(item, above);
-    const bool hasSubitems = items.HasSubitems(static_cast<uint32_t>(cell.integer));
-    const std::string& remark = labels.GetRemarkBesideLevel();
-    if (!remark.empty() && !isSingle && !hasSubitems && items.Find(item + "/") != 0) label += " " + remark;
+    if (!isSingle) label += fields.GetRemarkBesideLevel(column.field, static_cast<uint32_t>(cell.integer));
     AddSubnode(node, "label", label);
-    if (hasSubitems) AddSubnode(node, "has_subitems", "true");
+    if (items.HasSubitems(static_cast<uint32_t>(cell.integer))) AddSubnode(node, "has_subitems", "true");
   }
 
   ReportFields& fields;

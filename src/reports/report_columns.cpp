@@ -131,6 +131,9 @@ std::vector<ReportColumn> MakeReportColumns(Profile& profile, ConfigNode* elemen
     throw Error("$lang_messages.ERROR_UNKNOWN_REPORT_TYPE").With("type", type);
   }
   columns = ReadColumns(profile, element);
+  if (type == "log_detail") {
+    for (ReportColumn& column : columns) column.levels = ReportColumn::everyStoredItem;
+  }
   const bool hasNumbers = std::ranges::any_of(columns, [](const ReportColumn& column) { return !column.isItem; });
   if (type == "table" && !hasNumbers && !numberName.empty()) {
     columns.push_back(MakeReportColumn(profile, numberName));

@@ -27,6 +27,14 @@ const ItemLabels& ReportFields::GetLabels(int field) {
   return labels.emplace(field, ItemLabels(definition, logField)).first->second;
 }
 
+std::string ReportFields::GetRemarkBesideLevel(int field, uint32_t item) {
+  const std::string& remark = GetLabels(field).GetRemarkBesideLevel();
+  const FieldItems& fieldItems = GetItems(field);
+  const bool isBeside =
+      !remark.empty() && !fieldItems.HasSubitems(item) && fieldItems.Find(fieldItems.GetText(item) + "/") != 0;
+  return isBeside ? " " + remark : "";
+}
+
 static std::string_view WithoutOuter(std::string_view characters, std::string_view text) {
   text.remove_prefix(std::min(text.find_first_not_of(characters), text.size()));
   return text.substr(0, text.find_last_not_of(characters) + 1);

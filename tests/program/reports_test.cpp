@@ -672,6 +672,8 @@ TEST_F(ReportsTest, SystemsWithoutAVersionAreToldFromThoseWithOne) {
   Build(log);
   EXPECT_THAT(Ask("operating_system", ""),
               AllOf(HasSubstr("Android 1 "), HasSubstr("Android (version not given) 1 "), HasSubstr("Linux 1 ")));
+  EXPECT_THAT(ExportTable("operating_system", ""),
+              AllOf(HasSubstr("\nAndroid,1,"), HasSubstr("\nAndroid (version not given),1,"), HasSubstr("\nLinux,1,")));
 }
 
 // An average without a denominator is that of the entries, and a count is how many there are, whatever the field holds.
