@@ -25,6 +25,7 @@
 #include "support/child_process.h"
 #include "support/plain_context.h"
 #include "support/scratch_directory.h"
+#include "support/wait_for.h"
 
 namespace {
 
@@ -109,8 +110,7 @@ TEST_F(Processes, ArgumentsArriveAsTheyAreAndTheStatusComesBack) {
 
   // A finished background process leaves no zombie.
   long child = SpawnBackgroundProcess("/bin/true", {}, true);
-  for (int i = 0; i < 30000 && kill(child, 0) == 0; i++) SleepMilliseconds(10);
-  EXPECT_NE(kill(child, 0), 0);
+  EXPECT_TRUE(WaitFor([&] { return kill(child, 0) != 0; }));
   signal(SIGCHLD, SIG_DFL);
 }
 
@@ -122,7 +122,7 @@ TEST_F(Processes, IpcFilesAppearWhole) {
     PlainContext writerContext;
     WriteIpcFile("answer", text);
   });
-  while (!IpcFileExists("answer")) SleepMilliseconds(0);
+  EXPECT_TRUE(WaitFor([] { return IpcFileExists("answer"); }, std::chrono::microseconds(0)));
   EXPECT_EQ(scratch.Read("IPC/answer").size(), text.size() + 1);
   writer.join();
   EnableThreads(false);

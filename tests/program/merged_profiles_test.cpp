@@ -144,7 +144,7 @@ TEST_F(MergedProfilesTest, ReadersGetNewEntries) {
   EXPECT_THAT(created.Header("Location"), HasSubstr("dp=progress&p=both_sites"));
   const std::string outcome = "Databases/both_sites/outcome.cfg";
   const auto waitForUpdate = [&] {
-    while (ReadFile(outcome).find("\"running\"") != std::string::npos) usleep(5'000);
+    EXPECT_TRUE(WaitFor([&] { return ReadFile(outcome).find("\"running\"") == std::string::npos; }));
   };
   waitForUpdate();
   EXPECT_EQ(Entries({"both_sites"}), Entries({"site_a", "web"}));

@@ -121,11 +121,6 @@ std::string ProgramTest::Output(const std::vector<std::string>& arguments) {
   return result.output;
 }
 
-bool ProgramTest::WaitFor(const std::function<bool()>& condition) {
-  for (int i = 0; i < 30'000 && !condition(); i++) usleep(10'000);
-  return condition();
-}
-
 void ProgramTest::WriteFile(const std::string& path, const std::string& text) {
   fs::create_directories(fs::path(logAnalysisInfo + path).parent_path());
   std::ofstream(logAnalysisInfo + path, std::ios::binary) << text;

@@ -3,11 +3,11 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include <functional>
 #include <string>
 #include <vector>
 
 #include "paths.h"
+#include "support/wait_for.h"
 
 // How a run of the program ended.
 struct RunResult {
@@ -27,9 +27,6 @@ class ProgramTest : public testing::Test {
                 const std::string& input = "");
   // The same when all that counts is the output. The run must succeed and print no error.
   std::string Output(const std::vector<std::string>& arguments);
-
-  // For what another process does. False when that takes minutes.
-  static bool WaitFor(const std::function<bool()>& condition);
 
   // Files of LogAnalysisInfo, by their path in it. Directories are made as needed.
   void WriteFile(const std::string& path, const std::string& text);

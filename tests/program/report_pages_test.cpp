@@ -449,7 +449,8 @@ TEST_F(ReportPagesTest, AProfileIsMadeChangedAndDeletedInTheBrowser) {
                                           "count_visitors=true&count_size=false&build=true");
   ASSERT_EQ(made.status, 303) << made.body;
   EXPECT_THAT(made.Header("Location"), HasSubstr("?dp=progress&p=shop&task="));
-  while (Page("/").find(">Building</a>") != std::string::npos) usleep(20'000);  // the task goes on by itself
+  // The task goes on by itself.
+  EXPECT_TRUE(WaitFor([&] { return Page("/").find(">Building</a>") == std::string::npos; }));
   EXPECT_THAT(Page("/?dp=report&p=shop"), HasSubstr("Hits <b>38</b>"));
   EXPECT_THAT(ReadFile("TaskLog"), HasSubstr("BEGIN_TASK\tbuild_database\tshop\t127.0.0.1\tadmin"));
 
@@ -489,7 +490,7 @@ TEST_F(ReportPagesTest, ADamagedDatabaseCanBeBuiltAnewInTheBrowser) {
   EXPECT_THAT(Page("/?dp=report&p=web"), HasSubstr("info.cfg&#39; is damaged"));
   EXPECT_THAT(Page("/?dp=settings&p=web"), AllOf(HasSubstr("info.cfg&#39; is damaged"), HasSubstr("Build anew")));
   EXPECT_EQ(browser->Post("/?dp=progress", "build=web").status, 303);
-  while (Page("/").find("<td>Ready</td>") == std::string::npos) usleep(20'000);
+  EXPECT_TRUE(WaitFor([&] { return Page("/").find("<td>Ready</td>") != std::string::npos; }));
   EXPECT_THAT(Page("/?dp=report&p=web"), HasSubstr("Hits <b>38</b>"));
 }
 
@@ -506,7 +507,7 @@ TEST_F(ReportPagesTest, ARunningUpdateDoesWhatAnotherOneWouldDoAndNothingElse) {
     EXPECT_THAT(browser->Post(page, fields).body, HasSubstr("is already being written")) << fields;
   }
   WriteFile("end", "");
-  while (Page("/").find("<td>Ready</td>") == std::string::npos) usleep(20'000);
+  EXPECT_TRUE(WaitFor([&] { return Page("/").find("<td>Ready</td>") != std::string::npos; }));
 }
 
 TEST_F(ReportPagesTest, NothingTypedForANewProfileIsLost) {

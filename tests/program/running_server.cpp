@@ -18,6 +18,8 @@
 #include <sstream>
 #include <utility>
 
+#include "support/wait_for.h"
+
 namespace fs = std::filesystem;
 
 extern char** environ;
@@ -59,7 +61,7 @@ RunningServer::RunningServer(const std::string& logAnalysisInfo, const std::vect
 
 void RunningServer::WaitForAddress() {
   const std::string urlFile = outputPath.substr(0, outputPath.rfind('/')) + "/IPC/URL";
-  while (!fs::exists(urlFile) && !HasEnded(process)) usleep(5'000);
+  WaitFor([&] { return fs::exists(urlFile) || HasEnded(process); });
   const std::string url = ReadText(urlFile);
   if (!url.empty()) port = static_cast<uint16_t>(atoi(url.c_str() + url.rfind(':') + 1));
 }

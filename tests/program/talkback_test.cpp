@@ -32,7 +32,7 @@ TEST_F(ProgramTest, TellsOfTheFirstBuildOnlyWhereThatIsAllowed) {
   std::filesystem::create_directories(directory + "site");
   std::ofstream(directory + "site/report") << "thanks";
   Output({"-p", "site", "-a", "build_database"});
-  for (int i = 0; i < 30000 && !Exists(record); i++) usleep(10'000);
+  EXPECT_TRUE(WaitFor([&] { return Exists(record); }));
   EXPECT_THAT(ReadFile(record), HasSubstr(address + "?" + request));
   EXPECT_THAT(Output({"-p", "site", "-a", "talkback"}), HasSubstr("Each profile reports once."));
 }

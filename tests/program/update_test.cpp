@@ -175,7 +175,7 @@ TEST_F(UpdateTest, RunsFromTheScheduleOfTheServerThatItReplaces) {
   ExpectServer(server, newVersion);
   // The new version knows nothing of the job that the old one has started, but has to collect its process.
   WriteText(directory + "end", "");
-  while (!server.Processes("run_scheduler_task").empty()) usleep(10'000);
+  EXPECT_TRUE(WaitFor([&] { return server.Processes("run_scheduler_task").empty(); }));
   const auto hasEndedChild = [&] {
     const std::string state = " Z " + std::to_string(server.process) + " ";
     return std::ranges::any_of(fs::directory_iterator("/proc"), [&](const fs::directory_entry& entry) {
@@ -275,10 +275,11 @@ TEST_F(UpdateTest, BringsTheServerBackWhenItGivesUp) {
     const Descriptor update(open((logAnalysisInfo + "Locks/update_phase.lock").c_str(), O_RDWR | O_CREAT, 0600));
     flock(update.Get(), LOCK_EX);
     WriteFile("IPC/Updating", "");
-    while (!Contains(ReadText(place + "/status"), "ShdPnd:\t0000000000004000")) usleep(10'000);  // SIGTERM waits
+    const auto hasToEnd = [&] { return Contains(ReadText(place + "/status"), "ShdPnd:\t0000000000004000"); };
+    EXPECT_TRUE(WaitFor(hasToEnd)) << "SIGTERM waits";
   }
   kill(subordinate, SIGCONT);
-  while (fs::exists(place)) usleep(10'000);
+  EXPECT_TRUE(WaitFor([&] { return !fs::exists(place); }));
   ExpectServer(server, version);
   EXPECT_EQ(server.End(SIGTERM), 0);
 }

@@ -594,8 +594,7 @@ class BuildFromPageTest : public WebServerTest {
   }
   std::string Outcome() { return ReadFile("Databases/web/outcome.cfg"); }
   void WaitForOutcome(const std::string& state) {
-    for (int i = 0; i < 30000 && Outcome().find("state = \"" + state) == std::string::npos; i++) usleep(10'000);
-    EXPECT_THAT(Outcome(), HasSubstr("state = \"" + state));
+    EXPECT_TRUE(WaitFor([&] { return Outcome().find("state = \"" + state) != std::string::npos; })) << Outcome();
   }
 };
 
@@ -778,24 +777,19 @@ TEST_F(ConnectionsTest, GetTheirPageWhateverHappensToOthers) {
   WriteFile("pages.cfga", "pages = { hang = { visitors = \"all\" } }");
   HttpConnection hanging(server.port);
   hanging.Send("GET /?dp=hang HTTP/1.1\r\nHost: x\r\n\r\n");
-  for (int i = 0; i < 30000 && ReadFile("hangs").empty(); i++) usleep(10'000);
+  EXPECT_TRUE(WaitFor([&] { return !ReadFile("hangs").empty(); }));
   EXPECT_EQ(Browser(server.port).Get("/").status, 200);
 
   const std::vector<pid_t> before = server.Processes("page_worker");
   kill(std::stoi(ReadFile("hangs")), SIGKILL);
   EXPECT_EQ(hanging.Receive().status, 500);
-  std::vector<pid_t> after;
-  for (int i = 0; i < 30000 && after.size() < before.size(); i++, usleep(10'000))
-    after = server.Processes("page_worker");
-  EXPECT_EQ(after.size(), before.size());
+  EXPECT_TRUE(WaitFor([&] { return server.Processes("page_worker").size() == before.size(); }));
 
   // A server that dies is started again, on another port of the system's choice here.
   kill(server.Processes("subordinate").at(0), SIGKILL);
-  for (int i = 0; i < 30000 && server.Output().find("started again") == std::string::npos; i++) usleep(10'000);
-  EXPECT_THAT(server.Output(), HasSubstr("started again"));
+  EXPECT_TRUE(WaitFor([&] { return server.Output().find("started again") != std::string::npos; }));
   EXPECT_EQ(server.End(SIGINT), 0);
-  for (int i = 0; i < 30000 && !server.Processes("page_worker").empty(); i++) usleep(10'000);
-  EXPECT_TRUE(server.Processes("page_worker").empty());
+  EXPECT_TRUE(WaitFor([&] { return server.Processes("page_worker").empty(); }));
 }
 
 TEST_F(WebServerTest, SpeaksHttps) {

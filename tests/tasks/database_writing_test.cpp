@@ -16,6 +16,7 @@
 #include "config/task_files.h"
 #include "installation.h"
 #include "support/error_of.h"
+#include "support/wait_for.h"
 #include "tasks/database_outcome.h"
 #include "tasks/error_report.h"
 #include "tasks/task_log.h"
@@ -50,7 +51,7 @@ TEST_F(DatabaseWriting, IsDoneByOneProcessAtATime) {
     return 0;
   });
   OwnedNode outcome(NewNode(ctx, nullptr, "outcome"));
-  while (!ReadOutcome(database, outcome.get())) SleepMilliseconds(1);
+  EXPECT_TRUE(WaitFor([&] { return ReadOutcome(database, outcome.get()); }));
   EXPECT_STREQ(GetNodeString(outcome.get(), "state"), "running");
   EXPECT_TRUE(IsRefused());
 
@@ -61,7 +62,7 @@ TEST_F(DatabaseWriting, IsDoneByOneProcessAtATime) {
     SetDebugCategories("P");
     return ErrorOf([&] { LockDatabaseForWriting(GetCurrentProfile(ctx)); }) == "no error" ? 0 : 1;
   });
-  while (ReadFileIfExists(waits).value_or("").empty()) SleepMilliseconds(1);
+  EXPECT_TRUE(WaitFor([&] { return !ReadFileIfExists(waits).value_or("").empty(); }));
   kill(writer, SIGKILL);
   WaitForProcess(writer);
   EXPECT_EQ(WaitForProcess(command), 0);

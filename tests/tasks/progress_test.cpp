@@ -13,6 +13,7 @@
 #include "config/node_access.h"
 #include "config/task_files.h"
 #include "installation.h"
+#include "support/wait_for.h"
 #include "tasks/error_report.h"
 #include "tasks/progress_file.h"
 #include "tasks/safe_points.h"
@@ -181,7 +182,7 @@ TEST_F(Reporting, ACancelledTaskEndsAtItsNextSafePoint) {
     }
   });
   const std::string id = std::to_string(task);
-  while (!IsTaskRunning(task)) SleepMilliseconds(1);
+  EXPECT_TRUE(WaitFor([&] { return IsTaskRunning(task); }));
   CancelTask(id);
   EXPECT_EQ(WaitForProcess(task), 0);
   EXPECT_FALSE(installation.Exists("IPC/Task-" + id + ".cancel"));
@@ -197,8 +198,7 @@ TEST_F(Reporting, ATaskThatLosesItsMasterFinishesWhatItWrites) {
     GetTaskProgress(ctx);
     NoForcedEnd writing;
     SetMasterProcessId(master);
-    while (!IsCancelRequested()) SleepMilliseconds(1);
-    _exit(7);
+    _exit(WaitFor(IsCancelRequested) ? 7 : 0);
     return 0;
   });
   EXPECT_EQ(WEXITSTATUS(WaitForProcess(task)), 7);
