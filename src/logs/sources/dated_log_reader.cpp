@@ -39,7 +39,7 @@ void DatedLogReader::FindYears() {
   bool hasDates = false;
   data.LookAhead([&](std::string_view text) {
     hasDates = hasDates || NewYears::BeginsWithShortDate(text);
-    return hasDates ? search.Add(text) : LogDataReader::isEnough;
+    return hasDates ? search.Add(text) : FileText::isEnough;
   });
   if (!hasDates) return;
   // What a file has gained since the last run is as new as the file.

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <ranges>
 
-#include "logs/sources/log_data_reader.h"
+#include "logs/sources/file_text.h"
 
 constexpr size_t fewestSeconds = 3, fewHours = 2;
 constexpr uint64_t linesOfHourForText = 10;
@@ -15,7 +15,7 @@ size_t FirstLines::Add(std::string_view text) {
     if (digest && digests.GetTime()) lines.push_back(*digest);
   });
   length += text.size() - rest;
-  return lines.size() >= mostLines || length >= longestBeginning ? LogDataReader::isEnough : rest;
+  return lines.size() >= mostLines || length >= longestBeginning ? FileText::isEnough : rest;
 }
 
 bool FirstLines::BeginWith(const DigestCounts& read) const {

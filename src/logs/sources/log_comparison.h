@@ -17,7 +17,7 @@ class FirstLines {
 
   FirstLines(const LineDigests& itsDigests, size_t mostLines) : digests(itsDigests), mostLines(mostLines) {}
 
-  // For LogDataReader::LookAhead.
+  // For FileText::LookAhead.
   size_t Add(std::string_view text);
   const std::vector<uint64_t>& Get() const { return lines; }
   // Whether the log begins with one of these.
@@ -38,7 +38,7 @@ class LogComparison {
  public:
   LogComparison(const LineDigests& itsDigests, const DigestCounts& known) : digests(itsDigests), known(known) {}
 
-  // For LogDataReader::LookAhead.
+  // For FileText::LookAhead.
   size_t Add(std::string_view text);
   // Whether nearly all lines between known ones are known, and so many different ones that this is no chance: programs
   // say the same again and again, and when summer time ends an hour comes twice.

@@ -13,7 +13,6 @@
 #include "config/profile.h"
 #include "logs/sources/log_source_state.h"
 
-constexpr uint64_t leastLength = 1024;  // of the text that tells the end of a log
 constexpr const char* databaseFilePermissions = "security.database_file_permissions";
 
 static std::string ComputeDigest(std::string_view text) {
@@ -98,7 +97,7 @@ static KnownEnd ReadEnd(ConfigNode* node) {
   for (uint64_t end, sum; places >> end >> sum >> digest;) {
   }
   if (digest.empty()) digest = OptionText(node, "end_checksum");
-  return {place, digest.empty() ? 0 : leastLength, digest};
+  return {place, digest.empty() ? 0 : KnownEnd::leastLength, digest};
 }
 
 // The former program can go on with these records. It would take the digest for another one under the name that it

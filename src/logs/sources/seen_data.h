@@ -22,6 +22,7 @@ struct KnownEnd {
   explicit KnownEnd(uint64_t place = 0) : KnownEnd(place, 0, "") {}
   bool IsBehind(std::string_view text) const;
 
+  static constexpr uint64_t leastLength = 1024;
   uint64_t place;      // in bytes from the start of the text
   uint64_t length;     // of the text that tells it
   std::string digest;  // of that text; empty: the beginning of the log has to do

@@ -1,0 +1,219 @@
+#include "logs/sources/line_memory.h"
+
+#include <algorithm>
+#include <utility>
+#include <vector>
+
+#include "logs/sources/file_text.h"
+#include "logs/sources/log_comparison.h"
+#include "logs/sources/log_source.h"
+#include "logs/sources/seen_data.h"
+#include "tasks/safe_points.h"
+
+void LineMemory::StartFile() {
+  digests.reset();
+  knownLines.reset();
+  noted = newAhead = endOfKnownLines = 0;
+  seen.hasLines = (source.mode == ReadMode::All || source.mode == ReadMode::New) &&
+                  source.GetMemory() == LogSource::Memory::Beginning;
+  if (seen.hasLines) digests = seen.lines.GetDigests();
+  StartLog();
+}
+
+void LineMemory::StartLog() {
+  if (digests) seen.lines.StartLog(GetNameOfLog(), seen.readAt);
+}
+
+bool LineMemory::IsOutput() const {
+  return source.GetFileSize() == 0 && !source.IsLocalFile();
+}
+
+// What has no name is known by its beginning: others may say nearly the same.
+std::string LineMemory::GetNameOfLog() const {
+  constexpr size_t enough = 1024;
+  const std::string name = source.GetNameOfLog();
+  return name.empty() ? text.GetBeginning().substr(0, enough) : name;
+}
+
+void LineMemory::NoteLines(std::string_view lines) {
+  if (noted == 0 && IsOutput()) StartLog();
+  const bool hasName = !IsOutput() || !source.GetNameOfLog().empty();
+  const auto note = [&](std::string_view line, size_t) {
+    const std::optional<uint64_t> digest = digests->Read(line);
+    if (!digest) return;
+    seen.lines.Add(*digest);
+    if (!hasName) sample.Add(*digest);
+  };
+  const size_t rest = ForEachLine(lines, note);
+  if (rest > 0) note(lines.substr(lines.size() - rest), 0);
+}
+
+void LineMemory::GoOnBehind(const SeenDataRecord& record) {
+  seen.GoOnWith(record);
+  if (digests && !record.hasLines && text.GetPosition() >= record.GetEnd()) {
+    NoteLinesBefore(text.GetPosition());
+  } else if (digests) {  // a header may tell the date, and the next line may go with the one before
+    for (std::string_view known : {std::string_view(text.GetBeginning()), text.GetRecent()})
+      ForEachLine(known, [&](std::string_view line, size_t) { digests->Read(line); });
+  }
+}
+
+void LineMemory::MarkKnown() {
+  noted = text.GetPosition();
+  MarkProcessed(0);
+}
+
+// Earlier versions did not note the lines that they had read.
+void LineMemory::NoteLinesBefore(uint64_t end) {
+  if (!source.IsLocalFile()) return;
+  text.Restart();
+  std::string block;
+  while (text.GetPosition() < end) {
+    StopIfCancelled();
+    const std::string_view next = text.Take(end - text.GetPosition());
+    if (next.empty()) break;
+    block += next;
+    const size_t lines = text.GetPosition() < end ? block.rfind('\n') + 1 : block.size();
+    NoteLines(std::string_view(block).substr(0, lines));
+    block.erase(0, lines);
+    if (source.profile) StoreReadLines(*source.profile, false);
+  }
+  seen.hasLines = seen.isWorthSaving = true;
+}
+
+// A log that begins with new lines is a new one. Else it was cut, edited, or come from a backup: then lines that were
+// read are left out, each for itself.
+bool LineMemory::LookForKnownLines(int64_t since) {
+  const std::string log = GetNameOfLog();
+  if (!digests || IsOutput() || !seen.lines.Has(log)) return false;
+  FirstLines first(*digests, source.mode == ReadMode::New ? SIZE_MAX : FirstLines::fewest);
+  text.LookAhead([&](std::string_view shown) { return first.Add(shown); });
+  const ReadLines::Known known = seen.lines.Find(log, since, &first.Get());
+  const bool beginsWithKnownLines = first.BeginWith(known.lines);
+  bool countsTwice = first.AreAmong(known.lines);
+  // Of a log that is too long the first lines are not looked for.
+  constexpr uint64_t shortestOfTooLong = ReadLines::mostLinesOfLog * 32;
+  if (beginsWithKnownLines || (!known.areAll && source.GetFileSize() > shortestOfTooLong)) {
+    DigestCounts lines = seen.lines.Find(log, since, nullptr).lines;
+    LogComparison comparison(*digests, lines);
+    const bool isWhole = text.LookAhead([&](std::string_view shown) { return comparison.Add(shown); });
+    const bool isMadeOfKnownLines = comparison.IsMadeOfKnownLines();
+    if (isMadeOfKnownLines && beginsWithKnownLines) {
+      knownLines.emplace(std::move(lines), isWhole ? comparison.GetEndOfKnown() : UINT64_MAX);
+      return seen.isWorthSaving = seen.hasChangedLog = true;
+    }
+    countsTwice |= isMadeOfKnownLines;
+  }
+  if (countsTwice && source.mode == ReadMode::New)
+    ReportLogChange(source.ctx, "$lang_messages.MSG_LOG_COUNTS_TWICE", {source.GetTypeName()});
+  return countsTwice;
+}
+
+bool LineMemory::HasOnlyKnownLines(const std::string& log, int64_t since) {
+  if (!digests) return false;
+  const DigestCounts known = seen.lines.Find(log, since, nullptr).lines;
+  LogComparison comparison(*digests, known);
+  const bool isWhole = text.LookAhead([&](std::string_view shown) { return comparison.Add(shown); });
+  return isWhole && comparison.HasOnlyKnownLines();
+}
+
+bool LineMemory::LeaveOutKnownOutput() {
+  if (!digests || !IsOutput()) return false;
+  const std::string name = GetNameOfLog();
+  const bool areNoted = seen.lines.Has(name), haveTimes = HaveYears(text.GetBeginning()).has_value();
+  const std::vector<const SeenDataRecord*> records = seen.FindRecords(text.GetBeginning());
+  if (!haveTimes || (records.empty() && !areNoted)) return false;
+  ReadLines::Known known = seen.lines.Find(name, 0, nullptr);
+  if (!known.areAll) return false;
+  const uint64_t endBefore = records.empty() ? 0 : records.front()->GetEnd();
+  knownLines.emplace(std::move(known.lines), areNoted ? UINT64_MAX : endBefore, areNoted, endBefore);
+  if (records.empty()) return true;
+  seen.GoOnWith(*records.front());
+  seen.hasLines = true;
+  return true;
+}
+
+// The standard input may begin with other lines than before, as that of "zcat -f access.log*" after a rotation. Nobody
+// knows then whether it is the same log.
+void LineMemory::ReportKnownOutput() {
+  const std::vector<uint64_t> lines = std::exchange(sample, {}).Get();
+  constexpr size_t share = 4;
+  if (source.mode == ReadMode::New && !lines.empty() && seen.lines.CountInOtherLogs(lines) * share > lines.size())
+    ReportLogChange(source.ctx, "$lang_messages.MSG_LOG_COUNTS_TWICE", {source.GetTypeName()});
+}
+
+void LineMemory::SkipKnownLines(uint64_t end) {
+  while (knownLines && newAhead == 0 && text.GetPosition() < end) {
+    const std::string_view line = text.GetPosition() < knownLines->end ? text.FindLine() : std::string_view();
+    if (line.empty()) return EndKnownLines();
+    if (WasLineRead(line)) {
+      text.Take(line.size());
+      knownLines->endOfLast = text.GetPosition();
+    } else {
+      newAhead = line.size();
+    }
+  }
+}
+
+void LineMemory::EndKnownLines() {
+  endOfKnownLines = IsOutput() ? 0 : knownLines->endOfLast;
+  noted = text.GetPosition();
+  knownLines.reset();
+  if (IsOutput()) MarkProcessed(0);
+}
+
+bool LineMemory::IsAtEndOfKnown() const {
+  return endOfKnownLines == text.GetPosition();
+}
+
+bool LineMemory::WasLineRead(std::string_view line) {
+  const bool isWhole =
+      line.ends_with('\n') || (IsOutput() && !text.LeavesLastLine(seen.hasGrown));  // else it comes again
+  if (line.ends_with('\n')) line.remove_suffix(1);
+  const bool wasCut = IsOutput() && WasLineCut(line);
+  const std::optional<uint64_t> digest = digests->Read(line);
+  // Headers tell about the lines behind them.
+  if (!digest) return !line.starts_with('#') && (wasCut || knownLines->endBefore > 0);
+  const bool wasRead = knownLines->areNoted && knownLines->lines.Take(*digest);
+  if (!wasRead && isWhole) seen.lines.Add(*digest);
+  return wasRead || wasCut || !knownLines->areNoted;
+}
+
+// An earlier run may have found half of it at the end of the output.
+bool LineMemory::WasLineCut(std::string_view line) {
+  const uint64_t end = knownLines->endBefore, start = text.GetPosition();
+  if (end <= start || end >= start + line.size()) return false;
+  LineDigests before = *digests;
+  const std::optional<uint64_t> digest = before.Read(line.substr(0, end - start));
+  if (!digest || !knownLines->lines.Take(*digest)) return false;
+  ReportLogChange(source.ctx, "$lang_messages.MSG_LOG_LINE_WAS_CUT", {source.GetTypeName()});
+  return true;
+}
+
+size_t LineMemory::Read(char* buffer, size_t size) {
+  const uint64_t end = text.GetPosition() + size;
+  size_t n = 0;
+  while (newAhead > 0 && text.GetPosition() < end) {
+    const std::string_view next = text.Take(std::min(newAhead, end - text.GetPosition()));
+    n += next.copy(buffer + n, next.size());
+    newAhead -= next.size();
+    if (source.IsStream() && !text.HasLine()) break;  // the next line may take long
+    SkipKnownLines(end);
+  }
+  return n;
+}
+
+void LineMemory::MarkProcessed(uint64_t unused) {
+  if (knownLines && !IsOutput()) return;
+  const std::string_view recent = text.GetRecent();
+  if (unused > recent.size()) return;  // only a large hole is so long, and nothing new stands before it
+  // Behind lines that were read others may follow: a file that ends with them is compared again when it has grown.
+  const uint64_t end = text.GetPosition() - unused;
+  if (end <= endOfKnownLines) return;
+  const std::string_view used = recent.substr(0, recent.size() - unused);
+  if (digests && !knownLines && end > noted) NoteLines(used.substr(used.size() - (end - noted)));
+  noted = std::max(noted, end);
+  if (source.GetMemory() != LogSource::Memory::LastRow) seen.beginning = text.GetBeginning();
+  seen.end = KnownEnd(end, used);
+  text.KeepRecent(unused + std::max(seen.end.length, KnownEnd::leastLength));
+}

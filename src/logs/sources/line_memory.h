@@ -1,0 +1,80 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "logs/sources/read_lines.h"
+
+class FileText;
+class LogSource;
+class SeenData;
+struct SeenDataRecord;
+
+// Knows which lines of a log earlier runs have read: notes those that are read, and leaves out known ones where the
+// text is not as it was.
+class LineMemory {
+ public:
+  LineMemory(LogSource& source, FileText& text, SeenData& seen) : source(source), text(text), seen(seen) {}
+
+  void StartFile();
+  // Once the beginning of the file is known.
+  void StartLog();
+  // The text goes on behind what this record says.
+  void GoOnBehind(const SeenDataRecord& record);
+  // Earlier runs have read all text up to here.
+  void MarkKnown();
+  // The file is read from its start, though the text has changed. Looks for the lines that were read since then; false
+  // where hardly any is there.
+  bool LookForKnownLines(int64_t since);
+  // Whether a file, which is at its start, has no others. They were read as those of this log.
+  bool HasOnlyKnownLines(const std::string& log, int64_t since);
+  // What comes only once, as the output of a command, may be the end of a log, or several logs, each of which has
+  // grown. So each line counts for itself. False where nobody knows the lines.
+  bool LeaveOutKnownOutput();
+  // How long the output was that began so; 0 where none did.
+  uint64_t GetEndOfFormerOutput() const { return knownLines ? knownLines->endBefore : 0; }
+  // Says at the end of the output when it counts twice.
+  void ReportKnownOutput();
+
+  // Whether there may be more lines that are left out; Read gives the others then.
+  bool IsLeavingOut() const { return knownLines.has_value(); }
+  void SkipKnownLines() { SkipKnownLines(UINT64_MAX); }
+  // Goes on no further than `size` bytes in the text of the file.
+  size_t Read(char* buffer, size_t size);
+  // All text up to here, but for the last `unused` bytes, has been processed.
+  void MarkProcessed(uint64_t unused);
+  // Whether nothing has followed the lines that were left out.
+  bool IsAtEndOfKnown() const;
+
+ private:
+  // Where the text has changed, lines of it that earlier runs have read are left out up to a place.
+  struct LinesToLeaveOut {
+    DigestCounts lines;
+    uint64_t end;
+    bool areNoted = true;    // else all up to there were read: earlier versions did not note them
+    uint64_t endBefore = 0;  // of output that began so
+    uint64_t endOfLast = 0;  // of those that were left out
+  };
+
+  // That comes only once.
+  bool IsOutput() const;
+  std::string GetNameOfLog() const;
+  void NoteLines(std::string_view lines);
+  void NoteLinesBefore(uint64_t end);
+  void SkipKnownLines(uint64_t end);
+  void EndKnownLines();
+  bool WasLineRead(std::string_view line);
+  bool WasLineCut(std::string_view line);
+
+  LogSource& source;
+  FileText& text;
+  SeenData& seen;
+  std::optional<LineDigests> digests;  // of the lines that are read, to note them; null where nobody will ask
+  uint64_t noted = 0;                  // up to here
+  LineSample sample;                   // of them, where the log has no name
+  std::optional<LinesToLeaveOut> knownLines;
+  uint64_t newAhead = 0;         // so many bytes of the text that comes next are new then
+  uint64_t endOfKnownLines = 0;  // when they are behind
+};
