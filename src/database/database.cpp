@@ -61,6 +61,14 @@ Profile& PrepareToOpen(Profile& profile, DatabaseFiles::Access access) {
   return profile;
 }
 
+std::vector<ItemLevels> CopyLevels(const DatabaseFieldSet& fields) {
+  std::vector<ItemLevels> levels;
+  for (int field = 0; field < static_cast<int>(fields.GetNumFields()); field++) {
+    levels.push_back(fields.GetField(field).GetLevels());
+  }
+  return levels;
+}
+
 constexpr const char* rowNumbering = "row_numbering";  // in info.cfg; databases of older versions have none
 
 void SetNewRowNumbering(DatabaseInfo& info) {
@@ -142,6 +150,7 @@ void SQLDatabase::CheckKind(const Profile& profile) {
 SQLDatabase::SQLDatabase(Profile& itsProfile, DatabaseFiles::Access access)
     : profile(PrepareToOpen(itsProfile, access)),
       files(GetDatabaseSettings(profile), access),
+      levels(CopyLevels(profile.GetDatabaseFields())),
       watch(files.GetDirectory()),
       isOnServer(GetSQLServerType(profile) != SQLServerType::Internal) {
   Refresh();
@@ -153,6 +162,7 @@ SQLDatabase::SQLDatabase(Profile& itsProfile, DatabaseFiles::Access access)
 SQLDatabase::SQLDatabase(Profile& itsProfile, New)
     : profile(PrepareToCreate(itsProfile)),
       files(GetDatabaseSettings(profile), DatabaseFiles::ReadWrite),
+      levels(CopyLevels(profile.GetDatabaseFields())),
       watch(files.GetDirectory()),
       isOnServer(GetSQLServerType(profile) != SQLServerType::Internal) {
   NewLocalFileTable(files, GetMainTableSchema(profile.GetDatabaseFields()), "main_table")->Close();
@@ -213,7 +223,7 @@ uint32_t SQLDatabase::AddItem(int field, std::string_view item) {
   field = files.GetField(field).fieldOfItems;
   ItemNums& items = GetItems(field);
   if (uint32_t itemnum = items.GetNumFromItem(item, false)) return itemnum;
-  std::string above = GetFields().GetField(field).GetLevels().GetItemAbove(item);
+  std::string above = levels[field].GetItemAbove(item);
   if (!above.empty()) AddItem(field, above);
   return items.GetNumFromItem(item, true);
 }

@@ -4,9 +4,11 @@
 #include <functional>
 #include <memory>
 #include <string>
+#include <vector>
 
 #include "base/file_lock.h"
 #include "config/database_fields.h"
+#include "config/item_levels.h"
 #include "config/profile.h"
 #include "engine/items/database_files.h"
 #include "engine/tables/file_watch.h"
@@ -44,7 +46,7 @@ class SQLDatabase {
   DatabaseFiles& GetFiles() { return files; }
   ItemNums& GetItems(int field) { return files.GetItems(field); }
   // The number of an item, which is added when it is missing, after those above it: an item never has a smaller number
-  // than these.
+  // than these. Any thread may ask, but one at a time.
   uint32_t AddItem(int field, std::string_view item);
 
   // The rows of the main table that count, and the times of the first and the last entry among them (0 without one).
@@ -103,6 +105,7 @@ class SQLDatabase {
 
   Profile& profile;
   DatabaseFiles files;
+  const std::vector<ItemLevels> levels;  // by field
   FileWatch watch;
   Extent extent;
   bool isOnServer;

@@ -152,8 +152,7 @@ void MakeAll(SQLDatabase& database, const UpkeepPlan& plan) {
   RunStep(ctx, hierarchyStep, GetHierarchyJobs(plan, files), inThreads);
   std::vector<Job> others = GetXrefJobs(plan, files);
   if (plan.sessions) others.push_back([&] { UpdateSessionTable(files, *plan.sessions); });
-  constexpr uint64_t manyRows = 10'000'000;  // each table takes up to a gigabyte of memory: one after the other
-  RunStep(ctx, otherStep, others, inThreads && mark.CountNewRows() < manyRows);
+  RunStep(ctx, otherStep, others, inThreads);
   FinishProgressStep(ctx, otherStep);
   mark.Write(files, plan);
 }

@@ -29,15 +29,22 @@ SQLDatabase& DatabaseLoader::GetDatabase() {
   return newDatabase->Get();
 }
 
-void DatabaseLoader::Add(const std::vector<EntryBlock>& blocks, size_t packer) {
-  for (const EntryBlock& block : blocks) {
-    if (!writer && block.numEntries == 0) continue;
+void DatabaseLoader::Add(std::vector<EntryBlock> blocks, size_t packer) {
+  for (EntryBlock& entries : blocks) {
+    if (!writer && entries.numEntries == 0) continue;
     if (!writer) writer = std::make_unique<RowWriter>(GetDatabase());
-    writer->Add(block, packer);
-    if (follower) follower->ReachRow(writer->GetNumRowsInFile());
-    if (upload) upload->ReachRow(writer->GetNumRowsInFile());
+    itemThread.Do([this, packer, block = std::make_shared<const EntryBlock>(std::move(entries))] {
+      RowWriter::ItemNumbers newItems = writer->NumberNewItems(*block);
+      rowThread.Do([this, packer, block, newItems = std::move(newItems)] { AddRows(*block, newItems, packer); });
+    });
   }
   if (writer) StoreReadLines(GetDatabase().GetProfile(), false);
+}
+
+void DatabaseLoader::AddRows(const EntryBlock& block, const RowWriter::ItemNumbers& newItems, size_t packer) {
+  writer->Add(block, newItems, packer);
+  if (follower) follower->ReachRow(writer->GetNumRowsInFile());
+  if (upload) upload->ReachRow(writer->GetNumRowsInFile());
 }
 
 void DatabaseLoader::RestoreCollectedEntries(LogEntries& entries) {
@@ -46,6 +53,8 @@ void DatabaseLoader::RestoreCollectedEntries(LogEntries& entries) {
 
 SQLDatabase& DatabaseLoader::Finish() {
   SQLDatabase& filled = GetDatabase();
+  itemThread.Finish();
+  rowThread.Finish();
   if (writer) writer->Finish();
   if (follower) follower->Finish();
   if (upload) upload->Finish(filled.GetNumRows());

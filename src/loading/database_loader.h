@@ -4,6 +4,7 @@
 #include <string>
 #include <vector>
 
+#include "base/side_thread.h"
 #include "database/build_follower.h"
 #include "database/new_database.h"
 #include "database/server/row_upload.h"
@@ -15,14 +16,15 @@
 
 class LogReading;
 
-// Puts the entries of a log-processing run into the main table of a profile's database.
+// Puts the entries of a log-processing run into the main table of a profile's database. Their items get numbers in one
+// thread and their rows are written in another, while the caller goes on.
 class DatabaseLoader {
  public:
   // With ReadMode::All a new database is made, and the old one stays until Finish.
   DatabaseLoader(Profile& profile, ReadMode mode);
 
-  // The blocks of a packer must come in their order.
-  void Add(const std::vector<EntryBlock>& blocks, size_t packer);
+  // The blocks of a packer must come in their order. An error in those before may be thrown here.
+  void Add(std::vector<EntryBlock> blocks, size_t packer);
   // The entries that the log has begun and not ended yet, for the next update.
   void RestoreCollectedEntries(LogEntries& entries);
   void KeepCollectedEntries(const LogEntries& entries) { collectedEntries = entries.WriteCollectedEntries(); }
@@ -31,6 +33,8 @@ class DatabaseLoader {
   SQLDatabase& GetDatabase();
 
  private:
+  void AddRows(const EntryBlock& block, const RowWriter::ItemNumbers& newItems, size_t packer);
+
   Profile& profile;
   const bool isUpdate;
   const time_t begin = time(nullptr);
@@ -40,6 +44,9 @@ class DatabaseLoader {
   std::unique_ptr<BuildFollower> follower;   // null for an update
   std::unique_ptr<RowUpload> upload;         // null for own tables and for a build
   std::string collectedEntries;
+
+  // The last members: they use the others, and itemThread gives its jobs to rowThread.
+  SideThread rowThread, itemThread;
 };
 
 // The only packer of a loader.

@@ -17,7 +17,7 @@
 
 namespace {
 
-// More threads are not faster: by then one has all it can do to store what they make.
+// More threads are not faster: by then those that read the log and store what they make have all they can do.
 constexpr int mostThreads = 7;
 
 bool HasScript(const Profile& profile, const char* path) {

@@ -181,7 +181,7 @@ void ParserPool::AddBlock(std::shared_ptr<Block> block) {
 }
 
 void ParserPool::Store(Block& block) {
-  loader.Add(block.entries, block.parser);
+  loader.Add(std::move(block.entries), block.parser);
   counts += block.counts;
 }
 

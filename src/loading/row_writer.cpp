@@ -60,11 +60,11 @@ void RowWriter::UsePlan(Packer& packer, std::shared_ptr<const EntryPlan> plan) {
   packer.plan = std::move(plan);
 }
 
-void RowWriter::NumberNewItems(const EntryBlock& block, Packer& packer) {
-  for (size_t text = 0; text < packer.texts.size(); text++) {
-    std::vector<uint32_t>& items = packer.texts[text].items;
-    if (block.beginAnew[text]) items.clear();
-    const std::vector<int>& fields = packer.plan->texts[text].fields;
+RowWriter::ItemNumbers RowWriter::NumberNewItems(const EntryBlock& block) {
+  ItemNumbers numbers(block.newItems.size());
+  for (size_t text = 0; text < numbers.size(); text++) {
+    std::vector<uint32_t>& items = numbers[text];
+    const std::vector<int>& fields = block.plan->texts[text].fields;
     const TextList& newItems = block.newItems[text];
     std::vector<ItemNums*> tables;
     for (int field : fields) tables.push_back(&database.GetItems(field));
@@ -86,6 +86,7 @@ void RowWriter::NumberNewItems(const EntryBlock& block, Packer& packer) {
       items.push_back(known != 0 ? known : database.AddItem(fields[place], newItems[i]));
     }
   }
+  return numbers;
 }
 
 void RowWriter::FillRow(char* row, const Packer& packer, const uint32_t* texts,
@@ -106,11 +107,15 @@ void RowWriter::FillRow(char* row, const Packer& packer, const uint32_t* texts,
   }
 }
 
-void RowWriter::Add(const EntryBlock& block, size_t number) {
+void RowWriter::Add(const EntryBlock& block, const ItemNumbers& newItems, size_t number) {
   if (number >= packers.size()) packers.resize(number + 1);
   Packer& packer = packers[number];
   if (packer.plan != block.plan) UsePlan(packer, block.plan);
-  NumberNewItems(block, packer);
+  for (size_t text = 0; text < packer.texts.size(); text++) {
+    std::vector<uint32_t>& items = packer.texts[text].items;
+    if (block.beginAnew[text]) items.clear();
+    items.insert(items.end(), newItems[text].begin(), newItems[text].end());
+  }
   if (block.numEntries == 0) return;
 
   char* row = table->AddRows(block.numEntries);

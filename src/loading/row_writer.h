@@ -6,14 +6,19 @@
 #include "database/database.h"
 #include "loading/entry_block.h"
 
-// Makes rows of the main table from packed entries, and gives new items their numbers.
+// Makes rows of the main table from packed entries, and gives new items their numbers. Each of both may have a thread
+// of its own.
 class RowWriter {
  public:
   // The new rows come behind those that count.
   explicit RowWriter(SQLDatabase& database);
 
+  // The numbers of a block's new items, for each text of its plan.
+  using ItemNumbers = std::vector<std::vector<uint32_t>>;
+  // Items that the database lacks are added to it.
+  ItemNumbers NumberNewItems(const EntryBlock& block);
   // The blocks of a packer must come in their order.
-  void Add(const EntryBlock& block, size_t packer);
+  void Add(const EntryBlock& block, const ItemNumbers& newItems, size_t packer);
   // How many rows of the main table others can read, with those that do not count yet.
   uint64_t GetNumRowsInFile() const { return table->GetNumRowsInFile(); }
   // From now on the new rows count. The caller writes the database's info.
@@ -38,7 +43,6 @@ class RowWriter {
 
   void FindCountedItems();
   void UsePlan(Packer& packer, std::shared_ptr<const EntryPlan> plan);
-  void NumberNewItems(const EntryBlock& block, Packer& packer);
   void FillRow(char* row, const Packer& packer, const uint32_t* texts, const EntryBlock::Number* numbers) const;
 
   SQLDatabase& database;

@@ -30,6 +30,8 @@
 class DatabaseLoaderTest : public LogRunTest {
  protected:
   DatabaseLoaderTest() {
+    EnableThreads();
+    installation.Write("sql_keywords.cfg", "sql_keywords = { }\n");  // which they read
     AddShippedData(ctx, "sql_keywords");
     SetUpProfile({{"log.fields.date.index", "1"},
                   {"log.fields.time.index", "2"},
@@ -88,7 +90,6 @@ class DatabaseLoaderTest : public LogRunTest {
 class LoadedDatabaseTest : public DatabaseLoaderTest, public testing::WithParamInterface<const char*> {
  protected:
   LoadedDatabaseTest() {
-    installation.Write("sql_keywords.cfg", "sql_keywords = { }\n");  // for other threads
     for (const auto& [option, value] : GetServerOptions(GetParam())) Set("database.options.server." + option, value);
   }
 };
@@ -234,7 +235,6 @@ TEST_F(DatabaseLoaderTest, MakesTheSameDatabaseWithAnyNumberOfParsers) {
       file << "2024-03-01 04:05:06 " << (swapped ? page : host) << ' ' << (swapped ? host : page) << lineEnd;
     }
   }
-  EnableThreads();
   std::vector<std::string> databases;
   for (const char* parsers : {"1", "2", "5"}) {
     Set("log.processing.distributed.method", "some_processors");

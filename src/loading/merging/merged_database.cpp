@@ -73,7 +73,7 @@ class Fetching {
     if (TaskProgress* progress = FindTaskProgress(ctx)) progress->SetPosition(static_cast<double>(fetched.count));
     std::vector<EntryBlock> blocks;
     blocks.push_back(std::move(block));
-    fetched.loader->Add(blocks, number);
+    fetched.loader->Add(std::move(blocks), number);
   }
 
   RunContext& ctx;
