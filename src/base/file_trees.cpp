@@ -5,6 +5,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <atomic>
 #include <cerrno>
 #include <ctime>
@@ -17,6 +18,7 @@
 #include "base/files.h"
 #include "base/retry.h"
 #include "base/system_facts.h"
+#include "base/threads.h"
 
 namespace fs = std::filesystem;
 
@@ -186,17 +188,28 @@ void CopyDirectoryTree(const sstring& source, const sstring& target, unsigned di
   }
 }
 
-void FlushChangedFiles(const sstring& path, time_t since) {
+static void FindChangedFiles(const std::string& path, time_t since, std::vector<std::string>& found) {
   std::error_code ignored;
   for (const fs::directory_entry& entry : fs::directory_iterator(path, ignored)) {
     struct stat info;
     if (lstat(entry.path().c_str(), &info) != 0) continue;  // others may delete theirs meanwhile
-    if (S_ISDIR(info.st_mode)) FlushChangedFiles(entry.path().string(), since);
-    if (!S_ISREG(info.st_mode) || info.st_mtime < since) continue;
-    const Descriptor file(open(entry.path().c_str(), O_RDONLY | O_CLOEXEC));
-    if (file.IsOpen() && fdatasync(file.Get()) != 0)
-      throw WriteError("$lang_messages.ERROR_WRITE_FILE", {entry.path().string(), SystemErrorText(errno)});
+    if (S_ISDIR(info.st_mode)) FindChangedFiles(entry.path(), since, found);
+    if (S_ISREG(info.st_mode) && info.st_mtime >= since) found.push_back(entry.path());
   }
+}
+
+void FlushChangedFiles(const sstring& path, time_t since) {
+  std::vector<std::string> files;
+  FindChangedFiles(path, since, files);
+  constexpr size_t mostAtOnce = 8;  // a disk is done with several files nearly as soon as with one
+  std::atomic<size_t> next = 0;
+  RunSideBySide(std::min(files.size(), mostAtOnce), [&](size_t) {
+    for (size_t i; (i = next++) < files.size();) {
+      const Descriptor file(open(files[i].c_str(), O_RDONLY | O_CLOEXEC));
+      if (file.IsOpen() && fdatasync(file.Get()) != 0)
+        throw WriteError("$lang_messages.ERROR_WRITE_FILE", {files[i], SystemErrorText(errno)});
+    }
+  });
 }
 
 void RenameFileRetry(const sstring& source, const sstring& target) {

@@ -2,6 +2,7 @@
 
 #include "base/file_trees.h"
 #include "base/files.h"
+#include "base/side_thread.h"
 #include "config/node_access.h"
 #include "database/database.h"
 #include "database/database_place.h"
@@ -32,10 +33,14 @@ NewDatabase::NewDatabase(Profile& profile)
 NewDatabase::~NewDatabase() = default;
 
 void NewDatabase::PutInPlace() {
+  // The power may fail when the old one is gone. Most of the new one can reach the disk while the last tables are made.
+  const bool hasOld = FileExists(profile.GetMainDirectory());
+  SideThread flushing;
+  if (hasOld) flushing.Do([this] { FlushChangedFiles(directory.GetPath(), 0); });
   UpdateDerivedTables(*database);
   database.reset();
-  // The power may fail when the old one is gone.
-  if (FileExists(profile.GetMainDirectory())) FlushChangedFiles(directory.GetPath(), 0);
+  flushing.Finish();
+  if (hasOld) FlushChangedFiles(directory.GetPath(), 0);
   StopIfCancelled();
   const FileLock noReaders = LockDerivedTables(profile);
   RequireOwnPlace(profile);  // another profile may have taken it meanwhile
