@@ -1,6 +1,21 @@
 #include "base/ip_address.h"
 
+#include <arpa/inet.h>
+
+#include <algorithm>
 #include <charconv>
+
+namespace {
+
+struct Network {
+  std::string_view start;
+  uint32_t first = 0, last = 255;  // of the second part
+};
+constexpr Network ownNetworks[] = {
+    {"10."}, {"127."}, {"172.", 16, 31}, {"192.", 168, 168}, {"169.", 254, 254}, {"100.", 64, 127},
+};
+
+}  // namespace
 
 bool IsNumericIPAddress(std::string_view text) {
   int dots = 0;
@@ -15,6 +30,26 @@ bool IsNumericIPAddress(std::string_view text) {
     previous = c;
   }
   return dots == 3;
+}
+
+bool IsIPAddress(std::string_view text) {
+  const std::string address(text.substr(0, text.find('\0')));
+  in6_addr number;
+  if (address.size() < text.size()) return false;
+  return inet_pton(AF_INET, address.c_str(), &number) == 1 || inet_pton(AF_INET6, address.c_str(), &number) == 1;
+}
+
+bool IsOfOwnNetwork(std::string_view address) {
+  constexpr std::string_view version4In6 = "::ffff:";
+  if (address.starts_with(version4In6)) address.remove_prefix(version4In6.size());
+  const auto isInside = [&](const Network& network) {
+    if (!address.starts_with(network.start)) return false;
+    const uint32_t second = IPStringToNumber(address) >> 16 & 255;
+    return second >= network.first && second <= network.last;
+  };
+  if (std::ranges::any_of(ownNetworks, isInside)) return IsNumericIPAddress(address);
+  const bool isLocal6 = address.starts_with("fc") || address.starts_with("fd") || address.starts_with("fe80:");
+  return address == "::1" || (isLocal6 && IsIPAddress(address));
 }
 
 uint32_t IPStringToNumber(std::string_view text) {

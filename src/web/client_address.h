@@ -5,9 +5,6 @@
 
 // Addresses of clients as texts, which may come from anybody.
 
-// Whether it is one, of either kind: "192.168.1.5", "2001:db8::5".
-bool IsClientAddress(std::string_view text);
-
 // Whether a preference lists the address. Blanks stand between its entries; "192.168.1.5" names one machine and
 // "192.168." a network.
 bool ListsAddress(std::string_view list, std::string_view address);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "base/ip_address.h"
 #include "web/client_address.h"
 
 // What proxies say about who is behind them. Each appends the sender of what it has received, to the last of these
@@ -32,7 +33,7 @@ void PageRequest::SetClient(std::string_view connectionAddress, bool isNearby, s
   do {
     const size_t lastEntry = path.rfind(',') + 1;
     const std::string sender = path.substr(lastEntry);
-    if (!IsClientAddress(sender)) return;
+    if (!IsIPAddress(sender)) return;
     clientAddress = sender;
     path.resize(lastEntry - 1);
   } while (ListsAddress(trustedProxies, clientAddress));

@@ -5,6 +5,7 @@
 
 #include "base/digests.h"
 #include "base/hexadecimal.h"
+#include "base/ip_address.h"
 #include "base/memory_share.h"
 #include "config/config_node.h"
 #include "config/encrypted_values.h"
@@ -59,8 +60,8 @@ std::string GetSignInCookieName(RunContext& ctx) {
 bool HasOwnHost(RunContext& ctx, std::string_view host) {
   const size_t port = host.find_last_not_of("0123456789");
   if (port != host.npos && host[port] == ':') host = host.substr(0, port);
-  if (host.starts_with('[') && host.ends_with(']')) return IsClientAddress(host.substr(1, host.size() - 2));
-  if (IsClientAddress(host)) return true;
+  if (host.starts_with('[') && host.ends_with(']')) return IsIPAddress(host.substr(1, host.size() - 2));
+  if (IsIPAddress(host)) return true;
   static const std::string fullName = GetFullHostName();  // takes time
   const std::string names[] = {"localhost", GetLocalHostName(), fullName, GetOption(ctx, "server.server_hostname", "")};
   const auto isHost = [&](const std::string& name) { return !name.empty() && EqualsIgnoreCase(host, name); };

@@ -498,6 +498,12 @@ TEST_F(ProfileCreation, TheFormatIsTheOneThatKnowsTheLines) {
     return lines + Repeat(before + "10.0.0.1 - - [26/Oct/2024:22:04:18 +0000] \"GET /a HTTP/1.1\" 200 5 \"-\" \"x\"\n",
                           requests);
   };
+  const std::string request = " [26/Oct/2024:22:04:18 +0000] ", json = "{\"time\":\"2024-10-26T22:04:17Z\",";
+  const auto inDocker = [&](const std::string& start, const std::string& asked, const std::string& end = "") {
+    const bool isRead = asked.starts_with("GET");
+    return "{\"log\":\"" + start + request + "\\\"" + asked + "\\\" " + (isRead ? "200" : "400") +
+           " 5 \\\"-\\\" \\\"x\\\"" + end + "\\n\",\"stream\":\"stdout\"}\n";
+  };
   const struct {
     std::string log;
     const char* format;
@@ -539,6 +545,34 @@ TEST_F(ProfileCreation, TheFormatIsTheOneThatKnowsTheLines) {
        "json_access", "page", "/a?b"},
       {"5000 10.0.0.1 - - [26/Oct/2024:22:04:18 +0000] \"GET /a HTTP/1.1\" 200 5 \"-\" \"x\"\n", "apache_combined",
        "hostname", "10.0.0.1"},
+      // Behind a proxy, as nginx writes it by itself
+      {"172.18.0.5 - -" + request + "\"GET /a HTTP/1.1\" 200 5 \"-\" \"x\" \"203.0.113.7\"\n", "apache_combined",
+       "hostname", "203.0.113.7"},
+      {"172.18.0.5 - -" + request + "\"GET /a HTTP/1.1\" 200 5 0.005 \"-\" \"x\" \"203.0.113.7\"\n", "apache_further",
+       "hostname", "203.0.113.7"},
+      {inDocker("172.18.0.5 - -", "GET /a HTTP/1.1", " \\\"203.0.113.7, 10.0.0.6\\\""), "json_access", "hostname",
+       "203.0.113.7"},
+      {inDocker("172.18.0.5 - -", "GET /a HTTP/1.1", " \\\"192.168.1.5\\\""), "json_access", "hostname", "172.18.0.5"},
+      {inDocker("www.example.org 203.0.113.7 - -", "GET /a HTTP/1.1"), "json_access", "hostname", "203.0.113.7"},
+      {inDocker("www.example.org 203.0.113.7 - -", "GET /a HTTP/1.1"), "json_access", "virtual_host",
+       "www.example.org"},
+      {inDocker("203.0.113.7 172.31.5.9 - -", "GET /a HTTP/1.1"), "json_access", "hostname", "203.0.113.7"},
+      {inDocker(", x, 203.0.113.7 - -", "GET /a HTTP/1.1"), "json_access", "hostname", "x"},
+      {inDocker("a, -x, 203.0.113.7 - -", "GET /a HTTP/1.1"), "json_access", "hostname", "a"},
+      {inDocker("203.0.113.7 - -", "\\\\\\\" 200 5"), "json_access", "server_response", "400"},
+      {json + "\"client\":\"203.0.113.7\",\"uri\":\"/a\",\"status\":200}\n", "json_access", "hostname", "203.0.113.7"},
+      {json + "\"server_addr\":\"198.51.100.1\",\"host\":\"203.0.113.7\",\"uri\":\"/a\",\"status\":200}\n",
+       "json_access", "hostname", "203.0.113.7"},
+      {json + "\"ClientAddress\":\"203.0.113.7:4711\",\"RequestUri\":\"/a\",\"ResponseStatus\":200}\n", "json_access",
+       "hostname", "203.0.113.7"},
+      {json + "\"ClientAddress\":\"203.0.113.7:4711\",\"RequestUri\":\"/a\",\"ResponseStatus\":200}\n", "json_access",
+       "server_response", "200"},
+      {json +
+           "\"remote_addr\":\"172.18.0.5\",\"http_x_forwarded_for\":\"203.0.113.7\",\"uri\":\"/a\",\"status\":200}\n",
+       "json_access", "hostname", "203.0.113.7"},
+      {json + "\"remote_ip\":\"203.0.113.7\",\"path\":\"/a\",\"status\":200,\"redis_read_bytes\":99}\n", "json_access",
+       "size", ""},
+      {json + "\"remote_ip\":\"203.0.113.7\",\"request\":\"/a\",\"status\":200}\n", "json_access", "page", "/a"},
       {"Jun 14 15:16:01 srv sendmail[12]: x5EFG1aa: ruleset=check_rcpt, arg1=<ben@example.org>, relay=[203.0.113.9], "
        "reject=553 5.3.0 <ben@example.org>... Spam refused\n",
        "postfix", "reason", "Spam refused"},

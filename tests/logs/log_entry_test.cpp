@@ -140,15 +140,52 @@ TEST_F(LogEntryTest, ReadsTheVirtualHostWhereItStands) {
            {"2024-10-26T00:00:00.1Z stdout F 192.0.2.1 - [", "(empty)", "192.0.2.1"},
            {"192.0.2.1 ident -", "(empty)", "192.0.2.1"},
            {"5000 192.0.2.1 - -", "(empty)", "192.0.2.1"},
+           // The address of a proxy stands beside the one for which it asks.
+           {"203.0.113.7 172.31.5.9 - -", "(empty)", "203.0.113.7"},
+           {"203.0.113.7, 10.0.0.2 172.31.5.9 - -", "(empty)", "203.0.113.7"},
+           {"203.0.113.7:4711 172.31.5.9 - -", "(empty)", "203.0.113.7"},
+           {"10.1.2.3, 203.0.113.7, 10.0.0.2 - -", "(empty)", "203.0.113.7"},
+           {"unknown, 203.0.113.7 - -", "(empty)", "203.0.113.7"},
+           {"203.0.113.9 198.51.100.7 - -", "203.0.113.9", "198.51.100.7"},
+           {"203.0.113.9:443 172.31.5.9 - -", "203.0.113.9:443", "172.31.5.9"},
+           {"- 172.31.5.9 - -", "-", "172.31.5.9"},
+           // Anybody can send the beginning of the list.
+           {"[x, 203.0.113.9 - -", "(empty)", "[x"},
+           {"\\\"x, 203.0.113.9 - -", "(empty)", "\\\"x"},
+           {"\"x\" y, 203.0.113.9 172.31.5.9 - -", "(empty)", "203.0.113.9"},
+           {", x, 203.0.113.9 - -", "(empty)", "x"},
+           {"[2001:db8::9]:4711 - -", "(empty)", "2001:db8::9"},
        }) {
     std::string text = start + rest;
     EXPECT_THAT(Parse(text, {"virtual_host", "host", "status"}), ElementsAre(site, host, "200")) << start;
     EXPECT_THAT(Parse(text, {"date_time"}), ElementsAre("01/Mar/2024 04:05:06")) << start;
     EXPECT_FALSE(entry->IsRejectedByFormat());
   }
-  for (const char* other : {"[Fri Mar 01 04:05:06 2024] [error] [client 192.0.2.1] x", "192.0.2.1 connected", ""}) {
+  const std::string error = "[Fri Mar 01 04:05:06 2024] [error] [client 192.0.2.1] ";
+  for (const std::string& other : {error + "x", error + "no file /x, 9.9.9.9 - -" + rest, "[x" + rest,
+                                   std::string("192.0.2.1 connected"), std::string()}) {
     entry->StartLine(other);
     EXPECT_TRUE(entry->IsRejectedByFormat()) << other;
+  }
+}
+
+// Behind a proxy a further column names the visitor. In an intranet it may be the name by which people call the server.
+TEST_F(LogEntryTest, AProxyIsNoVisitor) {
+  SetUpCommonLogFormat();
+  for (auto [client, columns, visitor] : std::initializer_list<std::array<const char*, 3>>{
+           {"172.18.0.5", "\"203.0.113.7\"", "203.0.113.7"},
+           {"172.18.0.5", "\"203.0.113.7, 10.0.0.6\"", "203.0.113.7"},
+           {"::ffff:10.0.0.5", "0.005 \"-\" \"[x\\\", unknown, 2001:db8::7\"", "2001:db8::7"},
+           {"127.0.0.1", "\"203.0.113.7:4711\"", "203.0.113.7"},
+           {"172.18.0.5", "\"192.168.1.5\"", "172.18.0.5"},
+           {"172.18.0.5", "\"-\" \"198.51.100.1:443\" \"1.2.3\" \"", "172.18.0.5"},
+           {"172.32.0.5", "\"203.0.113.7\"", "172.32.0.5"},
+           {"198.51.100.5", "\"203.0.113.7\"", "198.51.100.5"},
+       }) {
+    const std::string text = std::string(client) +
+                             " - - [01/Mar/2024:04:05:06 +0100] \"GET /a HTTP/1.1\" 200 17 \"-\" \"x 9.9.9.9\" " +
+                             columns;
+    EXPECT_THAT(Parse(text, {"host", "agent"}), ElementsAre(visitor, "x 9.9.9.9")) << columns;
   }
 }
 

@@ -286,6 +286,12 @@ TEST_F(NewProfileTest, AFormatStringSaysWhatTheColumnsAre) {
        "visitors,size\n203.0.113.7,(unknown country),10.0.0.1,05/Mar/2024 04:05:06,3,4,/a.html,HTML,(not a worm),(IP "
        "address),1,1,"
        "203.0.113.7,512\n"},
+      // With the address of the proxy beside that of the visitor, and with another proxy behind him
+      {"listed", "", "%{X-Forwarded-For}i %h %l %u %t \\\"%!414r\\\" %>s %b %k %L",
+       "203.0.113.7, 10.0.0.2 172.31.5.9 - - [05/Mar/2024:04:05:06 +0000] \"GET /a HTTP/1.1\" 200 512 0 x",
+       "1,1,203.0.113.7,512\n"},
+      {"seconds", "", "%{X-Forwarded-For}i %{%Y-%m-%dT%H:%M:%S}t.%{usec_frac}t \"%U\" %R",
+       "203.0.113.7, 10.0.0.2 2024-03-05T04:05:06.123456 \"/a\" -", "1,1,203.0.113.7"},
       {"short", "", "%h %t %b", "203.0.113.7 [05/Mar/2024:04:05:06 +0000] 512", ",1,1,203.0.113.7,512\n"},
       {"proxy", "tarnfield_custom", "%g %h %i %b", "1709611506.123 10.0.0.1 http://www.example.com/a.html 512", "page"},
   };

@@ -66,6 +66,8 @@ LineLayout::LineLayout(Profile& profile) {
 
 void LineLayout::LoadFields(const LogFieldSet& set) {
   numbers = set.Numbers();
+  forwardedFor = set.FindField("x_forwarded_for");
+  virtualHost = set.FindField("virtual_host");
   fields.resize(set.GetNumFields());
   for (int i = 0; i < static_cast<int>(fields.size()); i++) {
     const LogFieldDef& def = set.GetField(i);
@@ -127,7 +129,7 @@ void LineLayout::LoadColumns(const LogFieldSet& set, const LogFormatOptions& opt
   // Then comes the name that the client gives itself, which nobody wants, and the user.
   const auto isWanted = [&](size_t column) { return columns[column].field != -1 || !columns[column].words.empty(); };
   beginsWithClient = userColumn == 3 && columns[1].field != -1 && columns[1].field == numbers.host && !isWanted(2);
-  virtualHost = set.FindField("virtual_host");
+  if (beginsWithClient && numbers.agent != -1) agentColumn = set.GetField(numbers.agent).GetIndex();
   if (virtualHost != -1 && set.GetField(virtualHost).HasColumn()) virtualHost = -1;
   if (virtualHost != -1) fields[virtualHost].inLine = true;
 }

@@ -54,6 +54,8 @@ struct LineLayout {
   bool systemsHaveLevels = false;  // "Android/15" in the field of operating systems
   std::vector<int> logFieldOfDatabaseField;
   bool databaseHasDateTime = false;
+  int forwardedFor = -1;  // the field in which a proxy says for whom it asks
+  int virtualHost = -1;   // the field for the name of the site, where no column has it
 
   LineFormat format;
   Regexp pattern;                 // LineFormat::Pattern
@@ -67,7 +69,7 @@ struct LineLayout {
   bool requestFollowsDate = false;       // of the common log format, as it should
   int userColumn = -1;                   // of the common log format: the name in it may hold blanks and ends before "["
   bool beginsWithClient = false;         // what may stand in front of it is no column
-  int virtualHost = -1;  // the field for the name of the site, where no column has it: it may stand there
+  int agentColumn = -1;                  // of the common log format: behind it may stand for whom a proxy asks
 
   const DateLayout* dateFormat;
   const TimeLayout* timeFormat;

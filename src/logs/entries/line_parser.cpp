@@ -4,9 +4,11 @@
 #include <array>
 
 #include "base/debug_output.h"
+#include "base/ip_address.h"
 #include "logs/entries/line_layout.h"
 #include "logs/entries/log_entry.h"
 #include "logs/entries/parse_trace.h"
+#include "logs/entries/visitor_address.h"
 
 namespace {
 
@@ -40,12 +42,17 @@ class ColumnCutter {
     return at == firstEnd + 1 ? VirtualHostOf(line.substr(0, firstEnd)) : std::string_view();
   }
 
-  // Of several addresses with commas between them the first is that of the client.
+  // The whole list. Visitors can send its beginning, so that quotes and brackets are none there.
   std::string_view NextClient() {
-    const std::string_view client = NextBetweenBlanks();
-    for (std::string_view word = client; word.ends_with(',');) word = NextBetweenBlanks();
-    return client.substr(0, client.find(','));
+    SkipBlanks();
+    const size_t start = at;
+    while (at < line.size() && (!IsBlank(line[at]) || line[at - 1] == ',')) at++;
+    return line.substr(start, at - start);
   }
+
+  // What stands in front of the next column, and behind the last one.
+  std::string_view Passed() const { return line.substr(0, at); }
+  std::string_view Rest() const { return line.substr(at); }
 
   // A user name that may hold blanks, up to the date behind it.
   std::string_view NextUser() {
@@ -183,10 +190,25 @@ class ColumnCutter {
   size_t at = 0;
 };
 
-// Lines of other logs get into the same folder or file, also such with further columns in front of the request.
+// "[Fri Mar 01 04:05:06 2024] [error] ...", "[01-Mar-2024 04:05:06 UTC] PHP Warning: ..."
+bool BeginsWithTime(std::string_view line) {
+  const std::string_view start = line.substr(0, line.find(']'));
+  const size_t colon = start.find(':');
+  constexpr size_t hour = 3;  // with the blank in front of it
+  return line.starts_with('[') && colon != start.npos && colon > hour && start[colon - hour] == ' ' &&
+         start.find(':', colon + 1) == colon + hour;
+}
+
+// Lines of other logs get into the same folder or file, also such with further columns in front of the request. Where a
+// line begins with a bracket or a quote, visitors may have sent it: then there is a client in front of the date.
 bool IsCommonLogFormat(std::string_view line, bool requestFollowsDate) {
-  if (line.starts_with('[') || line.starts_with('"') || line.find(" [") == line.npos) return false;
-  return !requestFollowsDate || line.find("] \"") != line.npos || line.find('"') == line.npos;
+  const size_t request = line.find("] \"");
+  if (line.starts_with('[') || line.starts_with('"')) {
+    const size_t client = line.find(" - ");
+    return client < request && request != line.npos && line.rfind('[', request) > client && !BeginsWithTime(line);
+  }
+  if (line.find(" [") == line.npos) return false;
+  return !requestFollowsDate || request != line.npos || line.find('"') == line.npos;
 }
 
 }  // namespace
@@ -222,6 +244,13 @@ void LineParser::ParseByPattern(LogEntry& entry) {
     TraceField(entry.GetContext(), "$lang_messages.MSG_REGEX_LOG_FORMAT_FIELD", layout.fields[fields[i]].name,
                match[i + 1]);
   }
+  std::string_view furtherColumns;
+  const size_t agent = static_cast<size_t>(layout.numbers.agent) + 1;  // 0 without one
+  if (agent > 0 && agent < match.Count() && match.Start(agent) >= 0) {
+    furtherColumns = entry.line.substr(static_cast<size_t>(match.End(agent)));
+    if (furtherColumns.starts_with('"')) furtherColumns.remove_prefix(1);
+  }
+  FindVisitor(entry, {}, furtherColumns);
 }
 
 static void ShowStoredText(const LogEntry& entry, int field, std::string_view text) {
@@ -240,10 +269,13 @@ void LineParser::ParseColumns(LogEntry& entry) {
   if (layout.beginsWithClient && !IsCommonLogFormat(entry.line, layout.requestFollowsDate)) return Reject(entry);
   ColumnCutter cutter(layout, entry.line, entry.texts);
   if (layout.beginsWithClient) StoreText(entry, layout.virtualHost, cutter.SkipToClient());
+  std::string_view clients, furtherColumns;
   bool tracing = IsDebugOn(Debug::Parsing);
   for (int i = 1; i < static_cast<int>(layout.columns.size()); i++) {
     const bool isClient = i == 1 && layout.beginsWithClient;
     std::string_view text = isClient ? cutter.NextClient() : i == layout.userColumn ? cutter.NextUser() : cutter.Next();
+    if (isClient) clients = cutter.Passed();
+    if (i == layout.agentColumn) furtherColumns = cutter.Rest();
     const LineColumn& column = layout.columns[i];
     if (tracing) {
       TraceMessage(entry.GetContext(), Debug::Parsing, "$lang_messages.MSG_GOT_LOG_TOKEN");
@@ -252,6 +284,27 @@ void LineParser::ParseColumns(LogEntry& entry) {
     StoreText(entry, column.field, text);
     if (!column.words.empty()) StoreWords(entry, column, text);
   }
+  FindVisitor(entry, clients, furtherColumns);
+}
+
+void LineParser::FindVisitor(LogEntry& entry, std::string_view clients, std::string_view furtherColumns) {
+  const LineLayout& layout = *entry.layout;
+  const int host = layout.numbers.host;
+  if (!entry.HasValue(host)) return;
+  const std::string_view given = entry.values[host];
+  std::string_view visitor = GetFirstClient(given);
+  if (IsOfOwnNetwork(visitor)) {
+    std::string_view named = FindOutsideAddress(clients, ", \"");
+    if (named.empty() && entry.HasValue(layout.forwardedFor))
+      named = FindOutsideAddress(entry.values[layout.forwardedFor]);
+    if (named.empty()) named = FindOutsideAddressInQuotes(furtherColumns);
+    if (!named.empty()) visitor = named;
+    // It stood in the place of the site.
+    if (!named.empty() && entry.HasValue(layout.virtualHost) &&
+        GetFirstClient(entry.values[layout.virtualHost]) == named)
+      entry.StoreView(layout.virtualHost, {});
+  }
+  if (visitor != given) entry.SetField(host, visitor);
 }
 
 void LineParser::StoreWords(LogEntry& entry, const LineColumn& column, std::string_view text) {

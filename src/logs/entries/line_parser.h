@@ -10,6 +10,9 @@ class LineParser {
  public:
   // Gives every field that the line delivers its value.
   static void Parse(LogEntry& entry);
+  // Gives the entry its visitor in place of the proxy that asks for him. Beside the fields of the entry, addresses in
+  // front of the client may name him, or further columns in quotes.
+  static void FindVisitor(LogEntry& entry, std::string_view clients = {}, std::string_view furtherColumns = {});
 
  private:
   static void ParseByPattern(LogEntry& entry);

@@ -5,6 +5,7 @@
 #include "config/language.h"
 #include "config/profile.h"
 #include "logs/entries/line_layout.h"
+#include "logs/entries/line_parser.h"
 #include "logs/entries/log_entries.h"
 #include "logs/entries/parse_trace.h"
 #include "script/interp/evaluate.h"
@@ -82,7 +83,9 @@ FilterResult ApplyPreprocessorFilter(LogEntry& entry) {
 }
 
 FilterResult ApplyParsingFilters(LogEntry& entry) {
-  return ApplyFilters(entry, &LineLayout::parsingFilters);
+  const FilterResult result = ApplyFilters(entry, &LineLayout::parsingFilters);
+  if (entry.Layout().format == LineFormat::Script) LineParser::FindVisitor(entry);
+  return result;
 }
 
 FilterResult ApplyLogFilters(LogEntry& entry) {

@@ -44,6 +44,8 @@ constexpr const char* word = "([^ ]*)";
 // What visitors send may hold anything, but servers escape the quotes in it.
 constexpr const char* textInQuotes = R"_(([^"\\]*(?:\\.[^"\\]*)*))_";
 constexpr const char* textWithoutQuotes = R"_(([^ ]*|[^"\\]*(?:\\.[^"\\]*)*))_";  // mostly a word
+// The addresses that a header names, with commas between them; "-" for none. Anybody can send other things in it.
+constexpr const char* listWithoutQuotes = R"_((-|[0-9a-fA-F]*[.:][0-9a-fA-F.:]*(?:, ?[^ ,]*)*|[^"\\]*(?:\\.[^"\\]*)*))_";
 constexpr const char* request = R"_(([^ "]*) ?([^ "\\]*(?:\\.[^ "\\]*)*) ?([^"\\]*(?:\\.[^"\\]*)*))_";
 
 constexpr Code serverCodes[] = {
@@ -57,13 +59,16 @@ constexpr Code serverCodes[] = {
     {'h', {{"hostname", "host", dotted}}},
     {'H', {{"protocol"}}},
     {'I', {{"bytes_received"}}},
+    {'k', {{"requests before"}}},
     {'l', {{"client_id"}}},
+    {'L', {{"log id"}}},
     {'m', {{"operation"}}},
     {'O', {{"bytes_sent"}}},
     {'p', {{"server port"}}},
     {'P', {{"process_id"}}},
     {'q', {{"query"}}},
     {'r', {{"operation"}, {"page", "page", pageLayout}, {"protocol"}}, request},
+    {'R', {{"handler"}}},
     {'s', {{"server_response", "integer"}}},
     {'t', {{"date/time", "date/time"}}, bracketedDate, commonDate, commonDate},
     {'T', {{"duration"}}},
@@ -138,6 +143,14 @@ constexpr TimeForm timeForms[] = {
       "([0-9][0-9][0-9][0-9]-[0-9][0-9]-[0-9][0-9]) ([0-9][0-9]:[0-9][0-9]:[0-9][0-9])",
       "auto",
       "auto"}},
+    {"%Y-%m-%dT%H:%M:%S",
+     {'t',
+      {dateField, timeField},
+      "([0-9][0-9][0-9][0-9]-[0-9][0-9]-[0-9][0-9])T([0-9][0-9]:[0-9][0-9]:[0-9][0-9])",
+      "auto",
+      "auto"}},
+    {"usec_frac", {'t', {{"fraction"}}, "([0-9]*)"}},
+    {"msec_frac", {'t', {{"fraction"}}, "([0-9]*)"}},
     {"[%Y/%m/%d:%H:%M:%S %z]",
      {'t',
       {dateField, timeField},
@@ -212,6 +225,7 @@ class Conversion {
       expression += next == '"' ? textInQuotes : textWithoutQuotes;
     } else {
       expression += "([^";
+      if (Contains("ahl", letter)) expression += " ,";  // who asks
       expression += next;
       expression += "]*)";
     }
@@ -261,6 +275,14 @@ char FirstCharacter(string_view rest) {
   return rest.empty() ? '\0' : rest[0];
 }
 
+// By a header the proxy says for whom it asks: X-Forwarded-For, X-Real-IP, CF-Connecting-IP, True-Client-IP.
+bool NamesVisitor(string_view header) {
+  const auto endsWith = [&](string_view end) {
+    return header.size() > end.size() && EqualsIgnoreCase(header.substr(header.size() - end.size()), end);
+  };
+  return endsWith("-For") || endsWith("-IP");
+}
+
 // "{Referer}i": returns what follows it.
 string_view AddBracedCode(Conversion& conversion, string_view format) {
   size_t end = std::min(format.find('}'), format.size());
@@ -284,6 +306,8 @@ string_view AddBracedCode(Conversion& conversion, string_view format) {
       throw Error("$lang_messages.ERROR_TIME_IN_LOG_FORMAT_STRING", {name});
     }
     conversion.AddCode(form->code, next);
+  } else if (NamesVisitor(name)) {
+    conversion.AddCode({'i', {{"x_forwarded_for"}}, next == ' ' ? listWithoutQuotes : nullptr}, next);
   } else {
     conversion.AddCode({'i', {{name.c_str()}}}, next);
   }
@@ -309,7 +333,8 @@ void FormatCodesToRegexp(FormatFields& fields, const char* format) {
       conversion.AddCharacter(c);
       continue;
     }
-    if (rest.starts_with('>')) rest.remove_prefix(1);
+    // Which of several requests is meant, and which responses: "%>s", "%!414r"
+    rest.remove_prefix(std::min(rest.find_first_not_of("<>!,0123456789"), rest.size()));
     if (rest.starts_with('{')) {
       rest = AddBracedCode(conversion, rest);
       continue;

@@ -1,0 +1,71 @@
+#include "logs/entries/visitor_address.h"
+
+#include <algorithm>
+
+#include "base/ip_address.h"
+#include "base/sstring.h"
+
+namespace {
+
+std::string_view WithoutBlanks(std::string_view text) {
+  text.remove_prefix(std::min(text.find_first_not_of(' '), text.size()));
+  return text.substr(0, text.find_last_not_of(' ') + 1);
+}
+
+// "203.0.113.7:4711", "[2001:db8::7]:4711"
+std::string_view WithoutPort(std::string_view address) {
+  if (const size_t end = address.find("]:"); address.starts_with('[') && end != address.npos) {
+    const std::string_view inside = address.substr(1, end - 1);
+    return IsIPAddress(inside) ? inside : address;
+  }
+  const std::string_view start = address.substr(0, address.find(':'));
+  return IsNumericIPAddress(start) ? start : address;
+}
+
+// Behind an address "203.0.113.7:443" a server listens.
+bool IsPortOfServer(std::string_view port) {
+  constexpr std::string_view ports[] = {":80", ":443", ":8080", ":8443"};
+  return std::ranges::find(ports, port) != std::end(ports);
+}
+
+// Takes the part in front of the next separator off the list.
+std::string_view TakePart(std::string_view& list, std::string_view separators) {
+  const std::string_view part = list.substr(0, list.find_first_of(separators));
+  list.remove_prefix(std::min(part.size() + 1, list.size()));
+  return WithoutBlanks(part);
+}
+
+}  // namespace
+
+std::string_view GetFirstClient(std::string_view list) {
+  if (!Contains(list, ',') && !Contains(list, ':')) return list;
+  std::string_view rest = list;
+  while (!rest.empty()) {
+    const std::string_view client = TakePart(rest, ",");
+    // Proxies that keep their clients secret say so.
+    if (!client.empty() && client != "unknown") return WithoutPort(client);
+  }
+  return list;
+}
+
+std::string_view FindOutsideAddress(std::string_view list, std::string_view separators) {
+  while (!list.empty()) {
+    const std::string_view part = TakePart(list, separators);
+    const std::string_view address = WithoutPort(part);
+    const std::string_view port(address.end(), part.end());
+    if (IsIPAddress(address) && !IsOfOwnNetwork(address) && !IsPortOfServer(port)) return address;
+  }
+  return {};
+}
+
+std::string_view FindOutsideAddressInQuotes(std::string_view columns) {
+  for (size_t start = columns.find('"'); start != columns.npos; start = columns.find('"', start)) {
+    size_t end = ++start;
+    while (end < columns.size() && columns[end] != '"') end += columns[end] == '\\' ? 2 : 1;
+    if (end >= columns.size()) return {};
+    const std::string_view address = FindOutsideAddress(columns.substr(start, end - start));
+    if (!address.empty()) return address;
+    start = end + 1;
+  }
+  return {};
+}
