@@ -227,6 +227,7 @@ TEST_F(NewProfileTest, APageViewIsAPageThatSomebodySaw) {
       {"/again", "304", "1"},
       {"/list.pdf", "200", "1"},
       {"/talk.mp3", "200", "1"},
+      {"/pub/all.zip", "226", "1"},  // by FTP
       {"/film.mp4", "206", "0"},
       {"/film.mp4", "304", "0"},
       {"/saved", "204", "0"},
