@@ -318,8 +318,9 @@ ConfigNode* ConfigNode::LookUp(std::string_view path, IfMissing ifMissing) {
 
 ConfigNode* ConfigNode::LookUpInDescendants(std::string_view path) {
   if (ConfigNode* hit = LookUp(path, IfMissing::ReturnNull)) return hit;
-  for (ConfigNode* node : Subnodes()) {
-    if (ConfigNode* hit = node->LookUpInDescendants(path)) return hit;
+  // Reading one from its file may add others behind it.
+  for (size_t i = 0; i < Subnodes().size(); i++) {
+    if (ConfigNode* hit = Subnodes()[i]->LookUpInDescendants(path)) return hit;
   }
   return nullptr;
 }
