@@ -1,5 +1,7 @@
 #include "base/split_string.h"
 
+#include <algorithm>
+
 std::vector<sstring> SplitString(std::string_view text, std::string_view divider) {
   std::vector<sstring> pieces;
   while (!divider.empty()) {
@@ -10,4 +12,15 @@ std::vector<sstring> SplitString(std::string_view text, std::string_view divider
   }
   pieces.emplace_back(text);
   return pieces;
+}
+
+std::vector<std::string> SplitWords(std::string_view text) {
+  constexpr std::string_view blanks = " \t\r\n";
+  std::vector<std::string> words;
+  while (true) {
+    text.remove_prefix(std::min(text.find_first_not_of(blanks), text.size()));
+    if (text.empty()) return words;
+    words.emplace_back(text.substr(0, text.find_first_of(blanks)));
+    text.remove_prefix(words.back().size());
+  }
 }

@@ -4,24 +4,14 @@
 #include <numeric>
 #include <string>
 
+#include "base/split_string.h"
+
 namespace {
 
 std::string ToSmallLetters(std::string_view text) {
   std::string small(text);
   for (char& c : small) c = c >= 'A' && c <= 'Z' ? static_cast<char>(c + 32) : c;
   return small;
-}
-
-std::vector<std::string> SplitWords(std::string_view text) {
-  std::vector<std::string> words;
-  while (true) {
-    size_t start = text.find_first_not_of(' ');
-    if (start == text.npos) return words;
-    text.remove_prefix(start);
-    size_t end = std::min(text.find(' '), text.size());
-    words.push_back(ToSmallLetters(text.substr(0, end)));
-    text.remove_prefix(end);
-  }
 }
 
 void AddRow(RowMap& map, uint32_t item) {
@@ -65,7 +55,7 @@ RowMap MapToStoredItems(const FieldItems& items, uint32_t top) {
 }
 
 ItemSet FindItemsWithWords(const FieldItems& items, const ItemLabels& labels, std::string_view words) {
-  const std::vector<std::string> wanted = SplitWords(words);
+  const std::vector<std::string> wanted = SplitWords(ToSmallLetters(words));
   ItemSet found(items.GetHighest());
   std::string buffer;
   for (uint32_t item = FieldItems::root + 1; item <= items.GetHighest(); item++) {

@@ -11,11 +11,6 @@ ReportCell Divide(double number, uint64_t divider) {
   return divider == 0 ? ReportCell() : ReportCell::OfFloat(number / static_cast<double>(divider));
 }
 
-template <class Number>
-void AddAll(std::vector<Number>& sums, const std::vector<Number>& numbers) {
-  std::ranges::transform(sums, numbers, sums.begin(), std::plus());
-}
-
 }  // namespace
 
 void SessionNumbers::AddSession(const Session& session) {
@@ -26,11 +21,7 @@ void SessionNumbers::AddSession(const Session& session) {
 }
 
 void SessionNumbers::AddUp(const SessionNumbers& others) {
-  sessions += others.sessions;
-  visitors += others.visitors;
-  pageViews += others.pageViews;
-  pagesWithTime += others.pagesWithTime;
-  duration += others.duration;
+  ForEach(others, [](auto& sum, auto number) { sum += number; });
 }
 
 ReportCell SessionNumbers::GetCell(SessionNumber number) const {
@@ -53,37 +44,36 @@ ReportCell SessionNumbers::GetCell(SessionNumber number) const {
   return {};
 }
 
-ItemNumbers::ItemNumbers(size_t itemCount, bool hasTimes)
-    : sessions(itemCount),
-      pageViews(itemCount),
-      pagesWithTime(hasTimes ? itemCount : 0),
-      duration(pagesWithTime.size()) {}
+ItemNumbers::ItemNumbers(size_t itemCount, bool hasTimes) {
+  lists.sessions.resize(itemCount);
+  lists.pageViews.resize(itemCount);
+  if (!hasTimes) return;
+  lists.pagesWithTime.resize(itemCount);
+  lists.duration.resize(itemCount);
+}
 
 void ItemNumbers::AddSession(uint32_t item, const Session& session) {
-  const auto pages = static_cast<uint32_t>(session.pages.size());
-  sessions[item]++;
-  pageViews[item] += pages;
-  pagesWithTime[item] += pages - 1;
-  duration[item] += session.GetDuration();
+  SessionNumbers numbers;
+  numbers.AddSession(session);
+  lists.ForEach(numbers, [item](auto& list, auto number) {
+    if (!list.empty()) list[item] += number;
+  });
 }
 
 void ItemNumbers::AddUp(const ItemNumbers& others) {
-  AddAll(sessions, others.sessions);
-  AddAll(pageViews, others.pageViews);
-  AddAll(pagesWithTime, others.pagesWithTime);
-  AddAll(duration, others.duration);
+  lists.ForEach(others.lists, [](auto& sums, const auto& numbers) {
+    std::ranges::transform(sums, numbers, sums.begin(), std::plus());
+  });
 }
 
 SessionNumbers ItemNumbers::Get(uint32_t item) const {
-  const auto get = [item](const auto& numbers) { return numbers.empty() ? 0 : numbers[item]; };
-  return {.sessions = sessions[item],
-          .visitors = get(visitors),
-          .pageViews = pageViews[item],
-          .pagesWithTime = get(pagesWithTime),
-          .duration = get(duration)};
+  SessionNumbers numbers;
+  numbers.ForEach(lists, [item](auto& number, const auto& list) { number = list.empty() ? 0 : list[item]; });
+  return numbers;
 }
 
 size_t ItemNumbers::GetMemory() const {
-  return sizeof(uint32_t) * (sessions.size() + pageViews.size() + pagesWithTime.size()) +
-         sizeof(int64_t) * duration.size();
+  size_t bytes = 0;
+  SessionNumbers().ForEach(lists, [&](auto, const auto& list) { bytes += list.size() * sizeof list[0]; });
+  return bytes;
 }

@@ -8,17 +8,31 @@
 
 struct Session;
 
+// What is counted of sessions: numbers, or lists of them.
+template <class Number, class LongNumber>
+struct SessionCounts {
+  Number sessions{};
+  Number visitors{};
+  Number pageViews{};
+  Number pagesWithTime{};  // which have a next page
+  LongNumber duration{};   // in seconds
+
+  // Calls work(count, otherCount) for each of them.
+  template <class Others, class Work>
+  void ForEach(const Others& others, Work work) {
+    work(sessions, others.sessions);
+    work(visitors, others.visitors);
+    work(pageViews, others.pageViews);
+    work(pagesWithTime, others.pagesWithTime);
+    work(duration, others.duration);
+  }
+};
+
 // The numbers of some sessions, as the columns of reports show them.
-struct SessionNumbers {
+struct SessionNumbers : SessionCounts<uint64_t, int64_t> {
   void AddSession(const Session& session);
   void AddUp(const SessionNumbers& others);
   ReportCell GetCell(SessionNumber number) const;
-
-  uint64_t sessions = 0;
-  uint64_t visitors = 0;
-  uint64_t pageViews = 0;
-  uint64_t pagesWithTime = 0;  // which have a next page
-  int64_t duration = 0;        // in seconds
 };
 
 // The numbers of the sessions of each item: of each page, visitor or day. They are small and each kind lies close
@@ -28,21 +42,20 @@ class ItemNumbers {
   // Without times there are only sessions and page views.
   ItemNumbers(size_t itemCount, bool hasTimes);
 
-  void AddSession(uint32_t item) { sessions[item]++; }
+  void AddSession(uint32_t item) { lists.sessions[item]++; }
   void AddSession(uint32_t item, const Session& session);
-  void AddPageView(uint32_t item) { pageViews[item]++; }
+  void AddPageView(uint32_t item) { lists.pageViews[item]++; }
   void AddTime(uint32_t item, int64_t seconds) {
-    pagesWithTime[item]++;
-    duration[item] += seconds;
+    lists.pagesWithTime[item]++;
+    lists.duration[item] += seconds;
   }
-  void SetVisitors(std::vector<uint32_t> ofItems) { visitors = std::move(ofItems); }
+  void SetVisitors(std::vector<uint32_t> ofItems) { lists.visitors = std::move(ofItems); }
   void AddUp(const ItemNumbers& others);
 
-  bool HasSessions(uint32_t item) const { return sessions[item] > 0; }
+  bool HasSessions(uint32_t item) const { return lists.sessions[item] > 0; }
   SessionNumbers Get(uint32_t item) const;
   size_t GetMemory() const;
 
  private:
-  std::vector<uint32_t> sessions, pageViews, pagesWithTime, visitors;
-  std::vector<int64_t> duration;
+  SessionCounts<std::vector<uint32_t>, std::vector<int64_t>> lists;  // empty ones are those that nobody asks for
 };

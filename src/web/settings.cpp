@@ -5,6 +5,7 @@
 #include "base/digests.h"
 #include "base/directories.h"
 #include "base/secrets.h"
+#include "base/split_string.h"
 #include "config/config_node.h"
 #include "config/encrypted_values.h"
 #include "config/installation.h"
@@ -39,12 +40,9 @@ bool IsPath(std::string_view path) {
 }
 
 bool IsInGroup(std::string_view path, std::string_view groups) {
-  while (!groups.empty()) {
-    const std::string_view group = groups.substr(0, groups.find(' '));
-    if (path.starts_with(group) && (path.size() == group.size() || path[group.size()] == '.')) return true;
-    groups.remove_prefix(std::min(group.size() + 1, groups.size()));
-  }
-  return false;
+  return std::ranges::any_of(SplitWords(groups), [&](const std::string& group) {
+    return path.starts_with(group) && (path.size() == group.size() || path[group.size()] == '.');
+  });
 }
 
 // "log.processing.date_offset=cfcd2084 ...": the options that the form was made with, and the marks of their values.

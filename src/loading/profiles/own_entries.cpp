@@ -87,7 +87,7 @@ void ListChangedOptionsBelow(ConfigNode* group, ConfigNode* newGroup, const std:
 
 void KeepSettings(ConfigNode* oldProfile, ConfigNode* newProfile) {
   ConfigNode* page = oldProfile->GetContext().processState.root->GetSubnodeByPath("pages.settings");
-  for (const std::string& path : SplitString(OptionText(page, "settings"), " ")) {
+  for (const std::string& path : SplitWords(OptionText(page, "settings"))) {
     ConfigNode* option = oldProfile->GetSubnodeByPath(path);
     if (option && option->GetSubnodeCount() == 0) SetNodeString(newProfile, path, option->GetText());
   }
