@@ -65,8 +65,9 @@ TimeRange GetTimeBetween(const TimeRange& a, const TimeRange& b) {
   return b.last < a.first ? TimeRange{b.first, a.last} : TimeRange{a.first, b.last};
 }
 
-[[noreturn]] void RaiseNoDate(std::string_view text) {
-  throw PlainError("'" + std::string(text) + "' is no date. Write it like 05/Mar/2024 or 05/Mar/2024 14:30:00");
+[[noreturn]] void RaiseNoDate(std::string_view text, std::string_view furtherForms = "") {
+  throw PlainError("'" + std::string(text) + "' is no date. Write it like 05/Mar/2024 or 05/Mar/2024 14:30:00" +
+                   std::string(furtherForms));
 }
 
 TimeRange ReadPeriod(std::string_view text) {
@@ -324,7 +325,9 @@ class FilterReader {
         return {.kind = Kind::During, .field = field, .time = *time};
       }
       std::string date = FindDateItem(item);
-      if (date.empty()) RaiseNoDate(item);
+      const std::optional<TimeRange> days = date.empty() ? FindDaysAt(item, now) : std::nullopt;
+      if (days) return MakeDuring(*days);
+      if (date.empty()) RaiseNoDate(item, ", or a period like 05/Mar/2024 14:05 - 05/Mar/2024 14:20");
       item = std::move(date);
     }
     return {.kind = Kind::Within, .field = field, .text = std::move(item), .names = names};
@@ -414,7 +417,11 @@ class FilterReader {
   }
 
   TimeRange ReadTime() {
-    if (AtQuote()) return ReadPeriod(ReadText());
+    if (AtQuote()) {
+      const std::string text = ReadText();
+      const std::optional<TimeRange> days = FindDaysAt(text, now);
+      return days ? *days : ReadPeriod(text);
+    }
     const size_t start = cursor.position;
     const double value = ReadValue();
     const std::string_view typed = cursor.text.substr(start, cursor.position - start);

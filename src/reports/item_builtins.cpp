@@ -94,7 +94,8 @@ Value HasItem(Call& call) {
   const int field = FieldArgument(call);
   const DatabaseFieldSet& fields = GetCurrentProfile(call.ctx).GetDatabaseFields();
   if (!fields.GetField(field).HasItemNums()) return false;
-  if (field == fields.Numbers().dateTime && FindTimeOfDay(call.Text(1))) return true;
+  const bool isDate = field == fields.Numbers().dateTime;
+  if (isDate && (FindTimeOfDay(call.Text(1)) || FindDays(call.Text(1), GetCurrentView(call.ctx).now))) return true;
   SQLDatabase& database = GetCurrentDatabase(call.ctx);
   bool isThere = false;
   WithWholeTables(database, [&] { isThere = ReportFields(database).GetItems(field).Find(call.Text(1)) != 0; });

@@ -90,8 +90,12 @@ std::string ItemLabels::Show(std::string label) const {
   return isUnknown ? texts.unknownBrowser.c_str() : Shorten(DecodeLetters(label));
 }
 
+bool ItemLabels::IsNoValue(std::string_view item) const {
+  return item == noValue || (item == "-" && emptyLabel != noValue);
+}
+
 std::string_view ItemLabels::GetSearchText(std::string_view item, std::string& buffer) const {
-  if (item == noValue || (item == "-" && emptyLabel != noValue)) return emptyLabel;
+  if (IsNoValue(item)) return emptyLabel;
   if (isPage) {
     const bool hasNothing = item.ends_with(defaultPage) || item.ends_with(noQuery);
     return hasNothing ? item.substr(0, item.size() - defaultPage.size() + 1) : item;

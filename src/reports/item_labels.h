@@ -20,19 +20,17 @@ class ItemLabels {
   std::string GetShownLabel(std::string_view item, std::string_view inside = "") const;
   // The same where items stand without levels: "/docs/" needs no "(default page)" there.
   std::string GetShownSingleLabel(std::string_view item) const;
+  // Whether the item stands for entries without a value: "(empty)", and "-" where reports say "(not signed in)".
+  bool IsNoValue(std::string_view item) const;
   // What tells an item apart from the level of the same name: "(version not given)" for "Android" beside "Android/". ""
   // for fields without such items.
   const std::string& GetRemarkBesideLevel() const { return remarkBesideLevel; }
   // Whether a text by which people may name the item passes: the search text below, and what pages show in its place.
-  // With `hasRemark` also "/docs/ (default page)" and the like, which few mean who look for "page".
   template <class Passes>
-  bool HasName(std::string_view item, bool isLevel, bool hasRemark, Passes passes) const {
+  bool HasName(std::string_view item, Passes passes) const {
     std::string buffer;
     const std::string_view searchText = GetSearchText(item, buffer);
-    if (passes(searchText) || (MayBeShownOtherwise(searchText) && passes(GetShownSingleLabel(item)))) return true;
-    if (!hasRemark) return false;
-    const std::string label = GetShownLabel(item);
-    return passes(label) || (!isLevel && !remarkBesideLevel.empty() && passes(label + " " + remarkBesideLevel));
+    return passes(searchText) || (MayBeShownOtherwise(searchText) && passes(GetShownSingleLabel(item)));
   }
   // Whether that may differ from the search text below.
   static bool MayBeShownOtherwise(std::string_view searchText);

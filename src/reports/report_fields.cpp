@@ -40,11 +40,20 @@ static std::string_view WithoutOuter(std::string_view characters, std::string_vi
   return text.substr(0, text.find_last_not_of(characters) + 1);
 }
 
+// "9" for "09:00", which is the begin of "09:00 - 10:00".
+static std::string_view TakeHour(std::string_view text) {
+  if (text.size() > std::string_view("09:00").size() || !text.ends_with(":00")) return text;
+  text.remove_suffix(std::string_view(":00").size());
+  if (text.size() == 2 && text[0] == '0') text.remove_prefix(1);
+  return text;
+}
+
 uint32_t ReportFields::FindTypedItem(int field, std::string_view text) {
   const FieldItems& fieldItems = GetItems(field);
   const LogFieldDef& logField = logFields.GetField(fields.GetField(field).GetLogFieldNum());
   const std::string_view dividers = logField.GetHierarchyDividers();
   text = WithoutOuter(" \t", text);
+  if (field == fields.Numbers().hourOfDay) text = TakeHour(text);
   std::vector<std::string> wanted;
   for (char divider : dividers) {
     wanted.push_back(logField.IsLeftToRight() ? std::string(text) + divider : divider + std::string(text));
@@ -61,12 +70,15 @@ uint32_t ReportFields::FindTypedItem(int field, std::string_view text) {
   const auto isSimilar = [&](std::string_view name) {
     return EqualsIgnoreCase(WithoutOuter(dividers, name), WithoutOuter(dividers, text));
   };
+  const bool hasRemark = text.ends_with(')');
   uint32_t similar = 0;
   for (uint32_t item = FieldItems::root + 1; item <= fieldItems.GetHighest(); item++) {
     if (item == secondEmptyItem) continue;  // "(empty)" stands for both
     const std::string stored = fieldItems.GetText(item);
-    if (fieldLabels.HasName(stored, fieldItems.HasSubitems(item), text.ends_with(')'), isTyped)) return item;
-    if (similar == 0 && fieldLabels.HasName(stored, true, false, isSimilar)) similar = item;
+    if (fieldLabels.HasName(stored, isTyped) ||
+        (hasRemark && isTyped(fieldLabels.GetShownLabel(stored) + GetRemarkBesideLevel(field, item))))
+      return item;
+    if (similar == 0 && fieldLabels.HasName(stored, isSimilar)) similar = item;
   }
   return similar;
 }

@@ -29,7 +29,8 @@ std::string_view CutBlanks(std::string_view date) {
   return date.substr(0, date.find_last_not_of(" :") + 1);
 }
 
-// The stored items that have a name which passes; see ItemLabels::HasName.
+// The stored items that have a name which passes; see ItemLabels::HasName. With `hasRemark` that may be the whole label
+// of a row, such as "/docs/ (default page)", which few mean who look for "page".
 template <class Passes>
 FilterCondition FindItems(ReportFields& fields, int field, bool hasRemark, Passes passes) {
   const FieldItems& items = fields.GetItems(field);
@@ -39,7 +40,9 @@ FilterCondition FindItems(ReportFields& fields, int field, bool hasRemark, Passe
   for (uint32_t item = FieldItems::root + 1; item <= items.GetHighest(); item++) {
     if (items.HasSubitems(item)) continue;
     const std::string text = items.GetText(item);
-    if (isDate ? passes(CutBlanks(text)) : labels.HasName(text, false, hasRemark, passes)) found.Add(item);
+    const bool isFound = isDate ? passes(CutBlanks(text)) : labels.HasName(text, passes);
+    const auto getRowLabel = [&] { return labels.GetShownLabel(text) + fields.GetRemarkBesideLevel(field, item); };
+    if (isFound || (hasRemark && !isDate && passes(getRowLabel()))) found.Add(item);
   }
   return HasItem(field, std::move(found));
 }

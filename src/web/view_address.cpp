@@ -21,6 +21,9 @@ constexpr std::string_view names[] = {
 // Those that may occur several times.
 constexpr std::string_view lists[] = {"f", "c", "open", "column"};
 
+// Those that name a text of the log, which may have tabs and several lines.
+constexpr std::string_view textsOfLog[] = {"f", "in"};
+
 size_t GetPlace(std::string_view name) {
   return std::ranges::find(names, name) - std::begin(names);
 }
@@ -35,7 +38,17 @@ std::string_view TakePiece(std::string_view& text, char divider) {
 std::string Decode(std::string_view text) {
   std::string value = UrlDecode(ReplaceAll(text, "+", " "));
   std::erase(value, '\0');
-  return ReplaceAll(ReplaceAll(value, "\r\n", "\n"), "\r", "\n");
+  return value;
+}
+
+AddressFields ParseFields(std::string_view text) {
+  AddressFields fields;
+  while (!text.empty()) {
+    std::string_view piece = TakePiece(text, '&');
+    std::string name = Decode(TakePiece(piece, '='));
+    if (!name.empty()) fields.emplace_back(std::move(name), Decode(piece));
+  }
+  return fields;
 }
 
 // "-dp+report+-p+site" and "view+site"
@@ -83,21 +96,18 @@ std::string JoinDates(std::string from, std::string to) {
 }  // namespace
 
 AddressFields ParseForm(std::string_view text) {
-  AddressFields fields;
-  while (!text.empty()) {
-    std::string_view piece = TakePiece(text, '&');
-    std::string name = Decode(TakePiece(piece, '='));
-    if (!name.empty()) fields.emplace_back(std::move(name), Decode(piece));
-  }
+  AddressFields fields = ParseFields(text);
+  for (auto& [name, value] : fields) value = ReplaceAll(ReplaceAll(value, "\r\n", "\n"), "\r", "\n");
   return fields;
 }
 
 std::optional<AddressFields> ParseAddress(std::string_view query) {
   const bool hasWords = query.find('=') == query.npos && query.find('+') != query.npos;
-  AddressFields fields = hasWords ? ParseWords(query) : ParseForm(query);
+  AddressFields fields = hasWords ? ParseWords(query) : ParseFields(query);
   std::erase_if(fields, [](const auto& field) { return GetPlace(field.first) == std::size(names); });
   for (const auto& [name, value] : fields) {
-    if (HasControlCharacter(value)) return std::nullopt;
+    const bool isOfLog = std::ranges::find(textsOfLog, name) != std::end(textsOfLog);
+    if (!isOfLog && HasControlCharacter(value)) return std::nullopt;
   }
   KeepLastValues(fields);
   return fields;
@@ -120,12 +130,12 @@ AddressFields ChangeAddress(const AddressFields& fields, std::string_view change
     const char sign = piece.starts_with('+') || piece.starts_with('-') ? piece[0] : '=';
     if (sign != '=') piece.remove_prefix(1);
     const std::string name(TakePiece(piece, '='));
-    std::string value = Decode(piece);
+    AddressFields::value_type field(name, Decode(piece));
     if (sign == '=') Remove(changed, name);
     if (sign == '-') {
-      std::erase(changed, AddressFields::value_type(name, value));
-    } else if (!value.empty()) {
-      changed.emplace_back(name, std::move(value));
+      std::erase(changed, field);
+    } else if (!field.second.empty() && std::ranges::find(changed, field) == changed.end()) {
+      changed.push_back(std::move(field));
     }
   }
   return changed;

@@ -116,7 +116,8 @@ TEST_F(ReportPagesTest, ShowWhatTheAddressSays) {
       {"&r=page&in=/docs/", ">a.html</a>"},
       {"&r=page&in=/docs/", "r=hostname&amp;f=page~in~/docs/\""},
       {"&r=hostname&s=-size", "style=\"--share:0.500\">23.7%</td>"},
-      {"&r=errors", "?dp=report&amp;p=web&amp;f=~of~errors.errors&amp;f=page~in~/none\">/none</a>"},
+      {"&r=errors",
+       "?dp=report&amp;p=web&amp;f=~of~errors.errors&amp;f=page~in~/none&amp;f=server_response~in~404\">/none</a>"},
       {"&f=page~in~chair", "f=page~like~%2Achair%2A\">Show names"},
       {"&f=~of~gone.errors", "No data with these filters"},
       {"&r=page&open=all", ">/shop/chairs/</a>"},
@@ -205,11 +206,12 @@ TEST_F(ReportPagesTest, ReportsOfOnesOwnMayHaveSeveralTables) {
   const std::string table = "{ report_element_type = \"table\" header = ";
   profile.insert(profile.find(lists, profile.find(reports)) + lists.size(),
                  "answers = " + table + "{ server_response = { label = \"What we said\" } } }\n");
-  profile.insert(profile.find(reports) + reports.size(),
-                 "mine = { label = \"Mine\" report_elements = { a = " + table +
-                     "{ page = \"\" hits = \"\" } label = \"What they saw\" } b = " + table +
-                     "{ hostname = \"\" hits = \"\" } label = \"Who came\" } c = { report_element_type = calendar } "
-                     "d = { report_element_type = individual_sessions } } }\n");
+  profile.insert(
+      profile.find(reports) + reports.size(),
+      "mine = { label = \"Mine\" report_elements = { a = " + table +
+          "{ page = \"\" hits = \"\" } label = \"What they saw\" } b = " + table +
+          "{ hostname = \"\" hits = \"\" } label = \"Who came\" } c = { report_element_type = calendar } "
+          "d = { report_element_type = individual_sessions } e = { report_element_type = session_paths } } }\n");
   WriteFile("profiles/web.cfg", profile);
   profile.replace(profile.find("web = {"), 3, "Site-2");
   WriteFile("profiles/Site-2.cfg", profile);
@@ -218,6 +220,8 @@ TEST_F(ReportPagesTest, ReportsOfOnesOwnMayHaveSeveralTables) {
       Page("/?dp=report&p=web&r=mine&s=page"),
       AllOf(HasSubstr("What they saw</h2>"), HasSubstr(">/docs/</a>"), HasSubstr("Who came</h2>"),
             HasSubstr(">10.0.0.1</a>"), HasSubstr("<div class=\"months\">"), HasSubstr("Session, and its pages")));
+  EXPECT_THAT(Page("/?dp=report&p=web&r=mine&open=/docs/%7Bdefault%7D"),
+              AllOf(HasSubstr("aria-expanded=\"true\""), HasSubstr(">/docs/</a>")));
   EXPECT_THAT(Page("/?dp=report&p=web"), AllOf(HasSubstr(">What we said</h2>"), HasSubstr(">200 OK</a>")));
   const std::string tables = logAnalysisInfo + "mine.csv";
   EXPECT_EQ(Output({"-p", "web", "-a", "export_csv_table", "-rn", "mine", "-of", tables}), "");
@@ -359,6 +363,7 @@ TEST_F(ReportPagesTest, TypedFiltersFindPartsOfNamesAndLetters) {
            std::pair{"page~isnot~r", "page~notlike~%2Ar%2A"},
            std::pair{"page~is~/+(default+page)", "page~in~/%7Bdefault%7D"},
            std::pair{"date_time~is~99/Mar/2024", "date_time~in~99/Mar/2024"},
+           std::pair{"hour_of_day~is~10:00", "hour_of_day~in~10"},
        }) {
     const std::string address = "/?dp=report&p=doors&f=";
     EXPECT_THAT(browser->Get(address + typed).Header("Location"), testing::EndsWith(std::string("&f=") + settled));
@@ -368,15 +373,18 @@ TEST_F(ReportPagesTest, TypedFiltersFindPartsOfNamesAndLetters) {
 TEST_F(ReportPagesTest, LinksOfRowsLeadToWhatTheRowCounts) {
   WriteFile("part.log", Line("10.0.0.1", "01/Mar/2024:10:00:00", "/a") +
                             Line("10.0.0.1", "01/Mar/2024:10:00:01", "/b") +
-                            Line("10.0.0.1", "01/Mar/2024:10:00:02", "/a", 500));
+                            Line("10.0.0.1", "01/Mar/2024:10:00:02", "/a", 500) +
+                            Line("10.0.0.1", "01/Mar/2024:10:00:03", "/a", 404));
   Output({"-a", "new_profile", "-name", "part", "-log", logAnalysisInfo + "part.log"});
   Output({"-p", "part", "-a", "build_database", "-v", "0"});
-  for (const char* report : {"errors", "overview"}) {
-    const std::string kept = "f=~of~" + std::string(report) + ".errors&f=page~in~/a";
+  for (auto [report, kept, hits] : {
+           std::array{"errors", "f=~of~errors.errors&f=page~in~/a&f=server_response~in~500", "Hits <b>1</b>"},
+           std::array{"overview", "f=~of~overview.errors&f=page~in~/a", "Hits <b>2</b>"},
+       }) {
     const std::vector<std::string> links = Links(Page("/?dp=report&p=part&r=" + std::string(report)));
     const auto link = std::ranges::find_if(links, [&](const std::string& link) { return link.ends_with(kept); });
     ASSERT_NE(link, links.end()) << report;
-    EXPECT_THAT(Page(*link), HasSubstr("Hits <b>1</b>"));
+    EXPECT_THAT(Page(*link), HasSubstr(hits));
   }
   const std::string line = Line("10.0.0.1", "01/Mar/2024:10:00:00", "/a");
   const std::string lineBelow = Line("10.0.0.1", "01/Mar/2024:10:00:00", "/a/b");

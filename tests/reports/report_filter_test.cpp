@@ -58,6 +58,8 @@ TEST_F(ReportFilterTest, LetsThroughWhatItsTextSays) {
       {"date_time within '05/Mar/2024 12:00 - 05/Mar/2024 00:00:00'", "345"},
       {"date_time within '04/Mar/2024 \u2013 05/Mar/2024'", "012345"},
       {"date_time within '31/Mar/2024 - 2024'", "789"},
+      {"date_time within 'yesterday' or '2024-03-05'", "3457"},
+      {"date_time >= '2024-03-05' and date_time < 'yesterday'", "3456"},
       // Numbers
       {"hits > 1", "47"},
       {"hits >= 1 and not (hits >= 2)", "01235689"},

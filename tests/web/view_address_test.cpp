@@ -18,6 +18,7 @@ TEST(ViewAddress, IsTheSameHoweverItWasWritten) {
       {"f=page~in~/a%26b/&f=host~like~*.com&d", "?d=&f=page~in~/a%26b/&f=host~like~%2A.com"},
       {"find=garden+table%2B", "?find=garden%20table%2B"},
       {"find=a%0Ab", "refused"},
+      {"f=message~in~a%09b%0D%0Ac&in=a%0Ab", "?f=message~in~a%09b%0D%0Ac&in=a%0Ab"},
       {"p=mine&dp=report&p=secret&c=a&c=b&dp=report", "?dp=report&p=secret&c=a&c=b"},
       // Links of older versions
       {"view+site", "?dp=report&p=site"},
@@ -38,6 +39,7 @@ TEST(ViewAddress, ChangesInParts) {
       {"", "?dp=report&f=a~in~1&f=b~in~2&s=hits&at=21"},
       {"s=-hits&at=", "?dp=report&f=a~in~1&f=b~in~2&s=-hits"},
       {"+f=c~in~%26&at=", "?dp=report&f=a~in~1&f=b~in~2&f=c~in~%26&s=hits"},
+      {"+f=a~in~1", "?dp=report&f=a~in~1&f=b~in~2&s=hits&at=21"},
       {"-f=a~in~1&f=x", "?dp=report&f=x&s=hits&at=21"},
       {"-f=b~in~2", "?dp=report&f=a~in~1&s=hits&at=21"},
   };
