@@ -52,8 +52,8 @@ void EntryPacker::Add(LogEntry& entry) {
   PrepareFor(entry);
   EntryBlock& block = blocks.back();
   for (size_t text = 0; text < plan->texts.size(); text++) block.texts.push_back(GetTextNumber(text, entry));
-  for (EntryPlan::Number number : plan->numbers) {
-    block.numbers.push_back(PackNumber(number.kind, entry.GetValueForDatabaseField(number.field)));
+  for (const EntryPlan::Number& number : plan->numbers) {
+    block.numbers.push_back(PackNumber(number, entry.GetValueForDatabaseField(number.field)));
   }
   block.times.push_back(entry.Layout().databaseHasDateTime ? entry.GetDateTimeSeconds() : 0);
   block.numEntries++;

@@ -37,6 +37,11 @@ NumberKind GetNumberKind(const DatabaseFieldDef& field) {
   return field.HasDecimalComma() ? NumberKind::RealWithComma : NumberKind::Real;
 }
 
+bool IsLowestOrHighest(Aggregation aggregation) {
+  return aggregation == Aggregation::IntMin || aggregation == Aggregation::IntMax || aggregation == Aggregation::Min ||
+         aggregation == Aggregation::Max;
+}
+
 }  // namespace
 
 EntryPlan::EntryPlan(Profile& profile, const LineLayout& layout)
@@ -55,7 +60,8 @@ EntryPlan::EntryPlan(Profile& profile, const LineLayout& layout)
     if (fields.IsSessionField(i)) continue;
     DatabaseFieldType type = fields.GetField(i).GetType();
     if (type == DatabaseFieldType::Int || type == DatabaseFieldType::Float) {
-      numbers.push_back({i, GetNumberKind(fields.GetField(i))});
+      const DatabaseFieldDef& field = fields.GetField(i);
+      numbers.push_back({i, GetNumberKind(field), IsLowestOrHighest(field.GetAggregation())});
       continue;
     }
     int source = findSource(layout.logFieldOfDatabaseField[i]);

@@ -31,6 +31,7 @@ struct EntryPlan {
   struct Number {
     int field;  // of the database
     NumberKind kind;
+    bool hasNull = false;  // an entry without a value has none, not 0, which would be the smallest of many
   };
   std::vector<Number> numbers;
 

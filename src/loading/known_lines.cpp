@@ -95,7 +95,7 @@ bool KnownLines::FindNumbers(const LineLayout& layout, const EntryPlan& plan, co
       filters.numbers.push_back(i);
     } else {
       if (logField != -1 && layout.fields[logField].derived) return false;
-      plainNumbers.push_back({i, logField, plan.numbers[i].kind});
+      plainNumbers.push_back({i, logField, plan.numbers[i]});
     }
   }
   return true;
@@ -201,7 +201,7 @@ void KnownLines::PackNumbers(const LogEntry& entry, EntryBlock::Number* numbers)
   const Filters::Result& result = filters.results[filters.current];
   for (size_t i = 0; i < filters.numbers.size(); i++) numbers[filters.numbers[i]] = result.numbers[i];
   for (const PlainNumber& number : plainNumbers) {
-    numbers[number.number] = PackNumber(number.kind, entry.GetLineValue(number.logField));
+    numbers[number.number] = PackNumber(number.read, entry.GetLineValue(number.logField));
   }
 }
 

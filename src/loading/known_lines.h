@@ -87,7 +87,7 @@ class KnownLines {
   struct PlainNumber {
     size_t number;  // of the plan
     int logField;
-    NumberKind kind;
+    EntryPlan::Number read;
   };
 
   // What a packed entry consists of, and what each part follows from. False when the road is not possible.

@@ -2,6 +2,7 @@
 
 #include <string>
 
+#include "engine/tables/table.h"
 #include "loading/entry_block.h"
 #include "loading/read_number.h"
 
@@ -13,8 +14,12 @@ inline double ReadNumberWithComma(std::string text) {
 }
 
 // What a row gets for the text that the log has.
-inline EntryBlock::Number PackNumber(NumberKind kind, std::string_view text) {
-  switch (kind) {
+inline EntryBlock::Number PackNumber(const EntryPlan::Number& number, std::string_view text) {
+  if (number.hasNull && !BeginsWithNumber(text)) {
+    if (number.kind == NumberKind::Integer) return {.integer = nullInt};
+    return {.real = nullFloat};
+  }
+  switch (number.kind) {
     case NumberKind::Real:
       return {.real = ReadNumber<double>(text)};
     case NumberKind::RealWithComma:

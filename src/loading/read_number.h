@@ -8,7 +8,7 @@
 
 // Not so "-", which stands for no value, nor the words that std::from_chars takes for numbers, such as "info".
 inline bool BeginsWithNumber(std::string_view text) {
-  for (char c : {'-', '+', '.'}) {
+  for (char c : {'-', '+', '.', ','}) {
     if (text.starts_with(c)) text.remove_prefix(1);
   }
   return !text.empty() && IsDigit(text[0]);

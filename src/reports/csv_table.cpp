@@ -92,10 +92,10 @@ double GetUnitsPerSecond(const ReportColumn& column) {
 }
 
 void AddReal(CsvText& csv, const ReportColumn& column, double number) {
-  const double units = csv.format.isForSpreadsheets ? GetUnitsPerSecond(column) : 1;
+  const double units = GetUnitsPerSecond(column);
   if (units > 1) return csv.AddSum(std::round(number * 100) / 100 / units);
   const bool isRounded = csv.format.isForSpreadsheets && column.sessionNumber != SessionNumber::None;
-  if (isRounded && column.displayType == "duration_compact") return csv.AddNumber(static_cast<int64_t>(number));
+  if (isRounded && column.displayType == "duration_compact") return csv.AddNumber(std::llround(number));
   if (isRounded || column.denominator != -1) return csv.AddAverage(number);
   csv.AddSum(number);
 }
@@ -111,7 +111,7 @@ void AddCell(CsvText& csv, ReportFields& fields, const ReportColumn& column, con
     case ReportCell::Float:
       return AddReal(csv, column, cell.real);
     case ReportCell::Int:
-      if (csv.format.isForSpreadsheets && GetUnitsPerSecond(column) > 1) return AddReal(csv, column, cell.AsFloat());
+      if (GetUnitsPerSecond(column) > 1) return AddReal(csv, column, cell.AsFloat());
       return csv.AddNumber(cell.integer);
     case ReportCell::Nothing:
       return csv.AddText("");

@@ -12,8 +12,7 @@ class RunContext;
 
 struct CsvFormat {
   // Spreadsheets run a text that begins like a formula: an apostrophe in front of it keeps it a text. They know dates
-  // as 2024-03-05, and letters by a mark at the beginning of the file. Averages of sessions are rounded as on pages,
-  // and all durations are in seconds.
+  // as 2024-03-05, and letters by a mark at the beginning of the file. Averages of sessions are rounded as on pages.
   bool isForSpreadsheets = false;
 };
 
@@ -21,7 +20,7 @@ struct CsvFormat {
 void AppendCsvText(std::string& line, std::string_view text);
 
 // Writes the rows of an element as comma-separated text, with a line of headings: items as people read them, numbers
-// without dividers.
+// without dividers, and durations in seconds.
 void WriteCsvTable(ReportFields& fields, ElementAnswer& answer, CsvFormat format,
                    const std::function<void(std::string_view)>& write);
 // The same for all tables of a report, or for one of its elements, with the numbers of the database in use.

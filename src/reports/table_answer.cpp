@@ -49,6 +49,7 @@ ReportCell ColumnTotals::GetCell(size_t group, size_t column) const {
   Totals& totals = *request.totals;
   auto [number, denominator] = places[column];
   if (number == -1) return ReportCell::OfInt(0);
+  if (!totals.HasNumber(group, number)) return {};
   if (denominator == -1) {
     return totals.IsFloat(number) ? ReportCell::OfFloat(totals.GetFloat(group, number))
                                   : ReportCell::OfInt(totals.GetInt(group, number));

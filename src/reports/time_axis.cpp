@@ -59,11 +59,15 @@ void TimeAxis::WriteGraph(ConfigNode* result, ReportFields& fields, std::string_
   constexpr const char* periodNames[] = {"", "year", "month", "day", "hour"};
   auto hasData = [](const ReportCell& number) { return number.AsFloat() != 0; };
   if (period == Hour && std::ranges::count_if(numbers, hasData) < 2) return;
+  std::vector<ReportCell> known;  // averages and the like may have gaps
+  auto isKnown = [](const ReportCell& number) { return number.kind != ReportCell::Nothing; };
+  std::ranges::copy_if(numbers, std::back_inserter(known), isKnown);
+  if (known.empty()) return;
   result = AddSubnode(result, "graph");
   AddSubnode(result, "number", numberName);
   AddSubnode(result, "period", periodNames[period]);
   auto isLess = [](const ReportCell& a, const ReportCell& b) { return a.AsFloat() < b.AsFloat(); };
-  auto [lowest, highest] = std::minmax_element(numbers.begin(), numbers.end(), isLess);
+  auto [lowest, highest] = std::minmax_element(known.begin(), known.end(), isLess);
   WriteNumberNode(result, "highest", *highest);
   WriteNumberNode(result, "lowest", *lowest);
   ConfigNode* points = AddSubnode(result, "points");

@@ -26,7 +26,7 @@ ReportCell TimeGraph::GetNumber(int64_t time) const {
                            ? std::to_string(time / secondsPerHour % 24)
                            : TimeAxis::GetItemText(time, std::min(axis.GetPeriod(), TimeAxis::Day));
     rows.push_back(key.rows->rowOfItem[fields.GetItems(key.field).Find(item)]);
-    if (rows.back() == 0) return ReportCell::OfInt(0);
+    if (rows.back() == 0) return number.isPartOfTotal ? ReportCell::OfInt(0) : ReportCell();  // no entries
   }
   return totals.GetCell(totals.request.totals->GetGroup(rows), 0);
 }

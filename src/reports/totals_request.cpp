@@ -101,7 +101,10 @@ class QueriedTable {
       case Aggregation::Unique:
         number.method = TotalledNumber::Distinct;
         number.highestValue = database.GetItems(field).GetNumItems();
-        number.noValue = database.GetItems(field).GetNumFromItem("(empty)", false);
+        for (const char* item : {"(empty)", "-"}) {
+          if (!fields.GetLabels(field).IsNoValue(item)) continue;
+          number.noValues.push_back(database.GetItems(field).GetNumFromItem(item, false));
+        }
         if (column.type == tct_set) {
           number.sets = {source.table, &source.table->GetSetColumnIntegerLists(source.GetNumber(column))};
         }

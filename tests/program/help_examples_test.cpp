@@ -75,7 +75,7 @@ TEST_F(HelpExamplesTest, FormatsReadTheirLogs) {
             "Product,Orders,Quantity,Average price,Revenue\nGarden chair,20000,40000,49.95,1998000\n");
   EXPECT_THAT(Report("orders", "log_entries"), HasSubstr("\n31/Dec/2026 10:00:01,Garden chair,2,49.95,99.9\n"));
   MakeProfile("jobs", "jobs.log", "");
-  EXPECT_EQ(Report("jobs", "user"), "User,Jobs,Users,Time\nanna,1,1,1234\n");
+  EXPECT_EQ(Report("jobs", "user"), "User,Jobs,Users,Time\nanna,1,1,1.234\n");
   MakeProfile("events", "events.log", "");
   EXPECT_EQ(Report("events", "page"), "File,Events\n/a.zip,1\n");
   MakeProfile("traces", "traces.log", "");

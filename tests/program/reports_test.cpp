@@ -68,6 +68,7 @@ class ReportsTest : public ProgramTest {
     WriteFile("access.log", log);
     Output({"-a", "new_profile", "-name", "web", "-log", logAnalysisInfo + "access.log"});
     SetServerOptions();
+    AddNumbers();
     Output({"-p", "web", "-a", "build_database"});
   }
   // Puts these options in the place of those that new profiles have.
@@ -77,6 +78,13 @@ class ReportsTest : public ProgramTest {
     const size_t group = profile.find(begin, profile.find("\n    options = {"));
     ASSERT_NE(group, profile.npos);
     profile.replace(group, profile.find(end, group) + end.size() - group, "\n      server = " + server);
+    WriteFile("profiles/web.cfg", profile);
+  }
+  void AddNumbers() {
+    if (moreNumbers.empty()) return;
+    std::string profile = ReadFile("profiles/web.cfg");
+    const std::string fields = "\n    fields = {";
+    profile.insert(profile.find(fields, profile.find("\n  database = {")) + fields.size(), "\n" + moreNumbers);
     WriteFile("profiles/web.cfg", profile);
   }
   void AddFonts() { std::filesystem::copy(KORVANE_INSTALLATION "/LogAnalysisInfo/Fonts", logAnalysisInfo + "Fonts"); }
@@ -119,6 +127,7 @@ class ReportsTest : public ProgramTest {
   }
 
   std::string server = GetServerGroup("internal_sql");
+  std::string moreNumbers;  // in the database fields of the profile
 };
 
 class ReportsOfAnyDatabaseTest : public ReportsTest, public testing::WithParamInterface<const char*> {
@@ -674,6 +683,8 @@ TEST_F(ReportsTest, SystemsWithoutAVersionAreToldFromThoseWithOne) {
               AllOf(HasSubstr("Android 1 "), HasSubstr("Android (version not given) 1 "), HasSubstr("Linux 1 ")));
   EXPECT_THAT(ExportTable("operating_system", ""),
               AllOf(HasSubstr("\nAndroid,1,"), HasSubstr("\nAndroid (version not given),1,"), HasSubstr("\nLinux,1,")));
+  EXPECT_EQ(ExportTable("operating_system", "operating_system matches '*(*'"),
+            "Operating system,Hits,Page views,Visitors,Bytes\nAndroid (version not given),1,1,1,5\n");
 }
 
 // An average without a denominator is that of the entries, and a count is how many there are, whatever the field holds.
@@ -745,15 +756,23 @@ TEST_F(ReportsTest, VisitorsAreThoseWhoViewPages) {
 }
 
 // Zero is a value.
-TEST_P(ReportsOfAnyDatabaseTest, AveragesAreOfEntriesThatHaveAValue) {
-  std::string log = "#Fields: date time c-ip cs-uri-stem time-taken\n";
-  for (const char* request : {"/a 0", "/a 300", "/a -", "/b -", "/c 600", "/c "})
+TEST_P(ReportsOfAnyDatabaseTest, NumbersAreOfEntriesThatHaveAValue) {
+  std::string log = "#Fields: date time c-ip cs-username cs-uri-stem time-taken\n";
+  for (const char* request : {"anna /a 0", "- /a 300", "ben /a -", "- /b -", "- /c 600", "- /c "})
     log += std::string("2024-02-06 10:00:00 10.0.0.1 ") + request + "\n";
+  moreNumbers =
+      "quickest = { type = int log_field = time_taken aggregation_method = min } "
+      "slowest = { type = float log_field = time_taken aggregation_method = max } "
+      "users = { type = unique log_field = cs_username }";
   Build(log);
+  EXPECT_THAT(Ask("cs_uri_stem", R"(set_subnode_value(element, "header.quickest", "");
+                                    set_subnode_value(element, "header.slowest", "");
+                                    set_subnode_value(element, "header.users", "");)"),
+              "/a 3 3 1 150 0 300 2 \n/c 2 2 1 600 600 600 0 \n/b 1 1 1    0 \nof 3");
   EXPECT_EQ(ExportTable("cs_uri_stem"),
-            "Page,Hits,Page views,Visitors,Average time taken\n/a,3,3,1,150\n/c,2,2,1,600\n/b,1,1,1,\n");
+            "Page,Hits,Page views,Visitors,Average time taken\n/a,3,3,1,0.15\n/c,2,2,1,0.6\n/b,1,1,1,\n");
   EXPECT_EQ(ExportTable("cs_uri_stem", "cs_uri_stem within '/b' or cs_uri_stem within '/c'"),
-            "Page,Hits,Page views,Visitors,Average time taken\n/c,2,2,1,600\n/b,1,1,1,\n");
+            "Page,Hits,Page views,Visitors,Average time taken\n/c,2,2,1,0.6\n/b,1,1,1,\n");
   EXPECT_THAT(Output({"-v", "0", "-p", "web", "-a", "print_values"}),
               AllOf(HasSubstr("visitors: 1\ntime_taken: 0s.300\n"), Not(HasSubstr("count"))));
   EXPECT_THAT(Ask("log_entries", ""), AllOf(HasSubstr("(IP address)  \n"), HasSubstr("(IP address) 0 \n")));

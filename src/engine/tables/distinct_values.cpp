@@ -43,8 +43,8 @@ void ForEachWord(IntegerLists* sets, uint32_t value, uint32_t highestValue, Take
 // Counts the different values of one group after the other. Its bits stay in the cache of the processor.
 class ValueCounter {
  public:
-  ValueCounter(uint32_t highestValue, uint32_t noValue)
-      : highestValue(highestValue), noValue(noValue), bits(highestValue / 64 + 1) {}
+  ValueCounter(uint32_t highestValue, const std::vector<uint32_t>& noValues)
+      : highestValue(highestValue), noValues(noValues), bits(highestValue / 64 + 1) {}
 
   void Add(IntegerLists* sets, uint32_t value) {
     ForEachWord(sets, value, highestValue, [this](uint32_t number, uint64_t values) {
@@ -53,7 +53,7 @@ class ValueCounter {
     });
   }
   uint32_t Finish() {
-    for (uint32_t none : {0u, noValue <= highestValue ? noValue : 0u}) bits[none / 64] &= ~(uint64_t{1} << none % 64);
+    for (uint32_t none : noValues) bits[none / 64] &= ~(uint64_t{1} << none % 64);
     uint32_t count = 0;
     for (uint32_t number : usedWords) count += std::popcount(std::exchange(bits[number], 0));
     usedWords.clear();
@@ -61,15 +61,28 @@ class ValueCounter {
   }
 
  private:
-  const uint32_t highestValue, noValue;
+  const uint32_t highestValue;
+  const std::vector<uint32_t>& noValues;
   std::vector<uint64_t> bits;
   std::vector<uint32_t> usedWords;
 };
 
+std::vector<uint32_t> KeepPossible(std::vector<uint32_t> noValues, uint32_t highestValue) {
+  noValues.push_back(0);
+  std::erase_if(noValues, [&](uint32_t none) { return none > highestValue; });
+  std::ranges::sort(noValues);
+  noValues.erase(std::ranges::unique(noValues).begin(), noValues.end());
+  return noValues;
+}
+
 }  // namespace
 
-DistinctValues::DistinctValues(uint32_t groupCount, uint32_t highestValue, uint32_t noValue, IntegerLists* sets)
-    : highestValue(highestValue), noValue(noValue), sets(sets), wordsPerGroup(highestValue / 64 + 1) {
+DistinctValues::DistinctValues(uint32_t groupCount, uint32_t highestValue, std::vector<uint32_t> noValues,
+                               IntegerLists* sets)
+    : highestValue(highestValue),
+      noValues(KeepPossible(std::move(noValues), highestValue)),
+      sets(sets),
+      wordsPerGroup(highestValue / 64 + 1) {
   const uint64_t words = uint64_t{groupCount} * wordsPerGroup;
   if (words <= mostWords) bits = std::vector<std::atomic<uint64_t>>(words);
 }
@@ -92,11 +105,10 @@ void DistinctValues::Add(std::span<const uint32_t> groups, std::span<const uint3
 
 uint32_t DistinctValues::CountBits(uint32_t group) const {
   const auto first = bits.begin() + group * wordsPerGroup;
-  const auto isSet = [&](uint32_t value) { return first[value / 64] >> value % 64 & 1; };
   uint32_t count = 0;
   for (size_t i = 0; i < wordsPerGroup; i++) count += std::popcount(first[i].load(std::memory_order_relaxed));
-  const bool hasNoValue = noValue != 0 && noValue <= highestValue && isSet(noValue);
-  return count - (isSet(0) ? 1 : 0) - (hasNoValue ? 1 : 0);
+  for (uint32_t none : noValues) count -= first[none / 64] >> none % 64 & 1;
+  return count;
 }
 
 std::vector<uint32_t> DistinctValues::Count(std::span<const uint32_t> groups) const {
@@ -111,7 +123,7 @@ std::vector<uint32_t> DistinctValues::Count(std::span<const uint32_t> groups) co
   const size_t groupsAtOnce = groups.size() / (16 * threads) + 1;
   std::atomic<size_t> next = 0;
   RunSideBySide(threads, [&](size_t) {
-    ValueCounter counter(highestValue, noValue);
+    ValueCounter counter(highestValue, noValues);
     for (size_t first; (first = next.fetch_add(groupsAtOnce)) < groups.size();) {
       for (size_t place = first; place < std::min(first + groupsAtOnce, groups.size()); place++) {
         for (uint32_t value : added.Get(place)) counter.Add(sets, value);

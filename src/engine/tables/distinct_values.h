@@ -10,9 +10,10 @@ class IntegerLists;
 // Counts the different values in each of many groups, such as the visitors of each page.
 class DistinctValues {
  public:
-  // Values are at least 1: other numbers are no values, nor is `noValue`. With `sets`, the numbers of sets of values
+  // Values are at least 1: other numbers are no values, nor are `noValues`. With `sets`, the numbers of sets of values
   // are added in the place of values; 0 is an empty one. How many groups there are may be unknown yet (UINT32_MAX).
-  DistinctValues(uint32_t groupCount, uint32_t highestValue, uint32_t noValue = 0, IntegerLists* sets = nullptr);
+  DistinctValues(uint32_t groupCount, uint32_t highestValue, std::vector<uint32_t> noValues = {},
+                 IntegerLists* sets = nullptr);
 
   // What one thread adds.
   class Part {
@@ -47,7 +48,8 @@ class DistinctValues {
   uint32_t CountBits(uint32_t group) const;
   ValuesOfGroups Gather(std::span<const uint32_t> groups) const;
 
-  const uint32_t highestValue, noValue;
+  const uint32_t highestValue;
+  const std::vector<uint32_t> noValues;  // with 0, and none above the highest value
   IntegerLists* const sets;
   const size_t wordsPerGroup;
   std::vector<std::atomic<uint64_t>> bits;  // for each pair of group and value, while there are few

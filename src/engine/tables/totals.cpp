@@ -55,7 +55,7 @@ Totals::Totals(std::vector<TotalKey> itsKeys, std::vector<TotalledNumber> itsNum
     bool isDistinct = number.method == TotalledNumber::Distinct;
     uint32_t distinctGroups = groupNumbers ? UINT32_MAX : static_cast<uint32_t>(groupCount);
     distinctValues.push_back(isDistinct ? std::make_unique<DistinctValues>(distinctGroups, number.highestValue,
-                                                                           number.noValue, number.sets.get())
+                                                                           number.noValues, number.sets.get())
                                         : nullptr);
     slotOfNumber.push_back(isDistinct ? 0 : stride++);
   }
@@ -162,17 +162,22 @@ uint32_t Totals::GetKeyRow(size_t group, size_t key) const {
   return static_cast<uint32_t>(code % keys[key].rows->GetRowCount()) + 1;
 }
 
+bool Totals::HasNumber(size_t group, size_t number) const {
+  const TotalledNumber::Method method = numbers[number].method;
+  if (method != TotalledNumber::Highest && method != TotalledNumber::Lowest) return true;
+  const Slot total = slots[group * stride + slotOfNumber[number]], start = StartOf(number);
+  return IsFloat(number) ? total.real != start.real : total.integer != start.integer;
+}
+
 int64_t Totals::GetInt(size_t group, size_t number) {
   if (slotOfNumber[number] == 0) return GetDistinctCount(group, number);
   if (IsFloat(number)) return static_cast<int64_t>(GetFloat(group, number));
-  int64_t total = slots[group * stride + slotOfNumber[number]].integer;
-  return total == StartOf(number).integer ? 0 : total;
+  return HasNumber(group, number) ? slots[group * stride + slotOfNumber[number]].integer : 0;
 }
 
 double Totals::GetFloat(size_t group, size_t number) {
   if (!IsFloat(number)) return static_cast<double>(GetInt(group, number));
-  double total = slots[group * stride + slotOfNumber[number]].real;
-  return total == StartOf(number).real ? 0 : total;
+  return HasNumber(group, number) ? slots[group * stride + slotOfNumber[number]].real : 0;
 }
 
 // --- Adding up

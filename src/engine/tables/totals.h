@@ -25,7 +25,7 @@ struct TotalledNumber {
   TableColumn column;
   Method method = Sum;
   uint32_t highestValue = 0;           // of distinct values
-  uint32_t noValue = 0;                // that of entries which have none
+  std::vector<uint32_t> noValues;      // those of entries which have none
   std::shared_ptr<IntegerLists> sets;  // where the column has sets of them, and not one in each row
 };
 
@@ -48,6 +48,8 @@ class Totals {
   // The row that a key of the group has in its map, from 1.
   uint32_t GetKeyRow(size_t group, size_t key) const;
   bool IsFloat(size_t number) const;
+  // False for the highest or lowest of no values.
+  bool HasNumber(size_t group, size_t number) const;
   // Counts the distinct values of these groups, which ascend: nobody will ask for those of others. Does nothing when
   // somebody has asked before, and so all are counted.
   void CountDistinctValues(std::vector<uint32_t> groups);
