@@ -131,6 +131,7 @@ std::vector<ReportColumn> MakeReportColumns(Profile& profile, ConfigNode* elemen
     throw Error("$lang_messages.ERROR_UNKNOWN_REPORT_TYPE").With("type", type);
   }
   columns = ReadColumns(profile, element);
+  if (columns.empty()) throw Error("$lang_messages.ERROR_REPORT_WITHOUT_COLUMNS", {element->GetName()});
   if (type == "log_detail") {
     for (ReportColumn& column : columns) column.levels = ReportColumn::everyStoredItem;
   }
