@@ -50,7 +50,7 @@ TEST_F(SmtpClientTest, DeliversAnyTextUnchanged) {
   EXPECT_EQ(server.Read(1, "mail['subject']"), "Hits in Süd, " + std::string(80, 'y') + "ü");
   EXPECT_EQ(server.Read(1, "mail['to'].addresses[0].display_name + '|' + mail['from']"),
             "Zürich, Sales|Reports <a@example.com>");
-  EXPECT_EQ(server.Read(1, "mail['date'].datetime.year > 2000 and '@' in mail['message-id']"), "True");
+  EXPECT_EQ(server.Read(1, "mail['date'].datetime.year > 2000 and '@example.com>' in mail['message-id']"), "True");
   EXPECT_EQ(server.Read(1, "mail.get_payload(decode=True).decode()"), text);
 }
 

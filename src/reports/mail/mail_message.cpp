@@ -211,7 +211,7 @@ std::string_view GetBareAddress(std::string_view address) {
   return address.substr(start + 1, address.size() - start - 2);
 }
 
-std::string CompleteMail(std::string_view message, std::string_view sender, std::string_view hostName) {
+std::string CompleteMail(std::string_view message, std::string_view sender) {
   std::string text = ReplaceAll(message, "\r\n", "\n");
   std::vector<Header> headers = TakeHeaders(text);
   auto find = [&](std::string_view name) {
@@ -222,7 +222,10 @@ std::string CompleteMail(std::string_view message, std::string_view sender, std:
   };
   addMissing("From", std::string(sender));
   addMissing("Date", GetDate());
-  addMissing("Message-ID", "<" + ToHexadecimal(MakeRandomBytes(16)) + "@" + std::string(hostName) + ">");
+  // Filters of spam distrust the address of a machine there.
+  const std::string_view address = GetBareAddress(sender);
+  const std::string domain(address.substr(address.rfind('@') + 1));
+  addMissing("Message-ID", "<" + ToHexadecimal(MakeRandomBytes(16)) + "@" + domain + ">");
   addMissing("MIME-Version", "1.0");
   addMissing("Auto-Submitted", "auto-generated");
   addMissing("Content-Type", "text/plain; charset=UTF-8");

@@ -33,4 +33,4 @@ std::string ComposeMail(const MailContent& content);
 // Makes a mail that every server takes from what scripts write: header lines, an empty line and the text, or the text
 // alone. Names and subjects may have accents, lines any length. Only a text whose header names its encoding stays as
 // it is. `sender` stands in the mail where it has none of its own.
-std::string CompleteMail(std::string_view message, std::string_view sender, std::string_view hostName);
+std::string CompleteMail(std::string_view message, std::string_view sender);

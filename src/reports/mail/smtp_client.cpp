@@ -114,8 +114,6 @@ class SmtpConnection {
     socket->TryToSend("QUIT\r\n", events);
   }
 
-  std::string clientName;
-
  private:
   std::string AskForAll(const std::string& command) {
     socket->WriteString(command + "\r\n");
@@ -188,6 +186,7 @@ class SmtpConnection {
 
   const MailServer& server;
   std::unique_ptr<PISocket> socket;
+  std::string clientName;
   bool hasTLS = false;
   std::vector<std::string> offers;
 };
@@ -323,7 +322,7 @@ void MailDelivery::OfferToAllWhoWait(unsigned patience) {
   if (!refusals.empty()) AddToList(refused, refusals);
   waiting = accepted;
   waiting.insert(waiting.end(), later.begin(), later.end());
-  if (!accepted.empty()) connection.SendText(CompleteMail(message, sender, connection.clientName));
+  if (!accepted.empty()) connection.SendText(CompleteMail(message, sender));
   for (const std::string& address : accepted) AddToList(delivered, address);
   waiting = later;
   postponed = postponements;
