@@ -79,8 +79,8 @@ int ParseRequestHead(std::string_view head, HttpRequest& request) {
     if (request.headers.size() == mostHeaders) return 431;
     request.headers.emplace_back(ToLowerASCII(name), value);
   }
-  const bool hasHost = std::ranges::any_of(request.headers, [](const auto& header) { return header.first == "host"; });
-  return request.isHttp11 && !hasHost ? 400 : 0;
+  const auto hosts = std::ranges::count(request.headers, "host", &std::pair<std::string, std::string>::first);
+  return hosts > 1 || (request.isHttp11 && hosts == 0) ? 400 : 0;
 }
 
 int GetBodyLength(const HttpRequest& request, uint64_t& length) {

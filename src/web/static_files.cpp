@@ -52,15 +52,19 @@ std::string DescribeCaching(std::string_view type, bool namesVersion) {
          "\r\nCache-Control: max-age=" + std::to_string(seconds) + "\r\n";
 }
 
+// Whether a list such as `W/"1f3a", "77b0"` names the tag. A proxy that compresses files marks their tags as weak.
+bool HasTag(std::string_view list, const std::string& tag) {
+  return list == "*" || Contains(list, "\"" + tag + "\"");
+}
+
 // Whether what the client has is what the file holds now. When it says both, a tag and a date, both must fit.
 bool IsUpToDate(const HttpRequest& request, const std::string& tag, time_t changed) {
-  std::string knownTag(request.Header("if-none-match"));
-  std::erase(knownTag, '"');
+  const std::string_view knownTags = request.Header("if-none-match");
   tm utc = {};
   const std::string since(request.Header("if-modified-since"));
   const bool hasDate = strptime(since.c_str(), "%a, %d %b %Y %H:%M:%S GMT", &utc) != nullptr;
-  if (knownTag.empty() && !hasDate) return false;
-  return (knownTag.empty() || knownTag == tag || knownTag == "*") && (!hasDate || timegm(&utc) >= changed);
+  if (knownTags.empty() && !hasDate) return false;
+  return (knownTags.empty() || HasTag(knownTags, tag)) && (!hasDate || timegm(&utc) >= changed);
 }
 
 HttpAnswer MakeNotFoundPage(std::string_view target) {

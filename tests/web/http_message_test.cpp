@@ -20,6 +20,7 @@ TEST(RequestHead, IsRefusedWhenItIsNotSound) {
       {"GET / HTTP/1.0\n", "GET / 0"},
       {"POST / HTTP/1.1\nHost: x\ncontent-length: 12\nContent-Length: 12\n", "POST / 12"},
       {"GET / HTTP/1.1\n", "refused: 400"},
+      {"GET / HTTP/1.1\nHost: x\nhost: y\n", "refused: 400"},
       {"GET /\n", "refused: 400"},
       {"GET / HTTP/2.0\nHost: x\n", "refused: 505"},
       {"GET x HTTP/1.1\nHost: x\n", "refused: 400"},

@@ -45,6 +45,7 @@ TEST_F(StaticFilesTest, WhoHasTheFileIsToldSo) {
   const std::string tag = Header(answer, "ETag"), date = Header(answer, "Last-Modified");
   const std::string longAgo = "Sun, 06 Nov 1994 08:49:37 GMT";
   EXPECT_EQ(Get("/a%20b.html", {{"if-none-match", tag}}).status, 304);
+  EXPECT_EQ(Get("/a%20b.html", {{"if-none-match", "\"x\", W/" + tag}}).status, 304);
   EXPECT_EQ(Get("/a%20b.html", {{"if-none-match", "\"x\""}}).status, 200);
   EXPECT_EQ(Get("/a%20b.html", {{"if-modified-since", date}}).status, 304);
   EXPECT_EQ(Get("/a%20b.html", {{"if-none-match", tag}, {"if-modified-since", longAgo}}).status, 200);
