@@ -11,7 +11,7 @@
 #include "config/config_node.h"
 #include "config/encrypted_values.h"
 #include "config/node_access.h"
-#include "net/punycode.h"
+#include "net/network_name.h"
 
 namespace {
 

@@ -38,6 +38,7 @@ TEST_F(ServerAddressTest, KnowsHostsAndAddresses) {
       {"http", "http://www.example.com:8080/a@b/x.log?y=%20", "http://www.example.com:8080 me own /a@b/x.log?y=%20"},
       {"http", "https://www.example.com", "https://www.example.com me own /a.log"},
       {"http", "müller.例え.example", "http://xn--mller-kva.xn--r8jz45g.example me own /a.log"},
+      {"http", "http://MÜLLER.example", "http://xn--mller-kva.example me own /a.log"},
       {"http", "http://bücher-für-größe.example/", "http://xn--bcher-fr-gre-v9a53avcg.example me own /a.log"},
   };
   for (const auto& [type, hostname, expected] : cases) EXPECT_EQ(Describe(type, hostname), expected) << hostname;
