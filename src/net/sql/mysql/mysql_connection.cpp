@@ -12,6 +12,7 @@
 
 #include "base/debug_output.h"
 #include "base/errors.h"
+#include "base/sstring.h"
 #include "config/config_node.h"
 
 namespace {
@@ -108,12 +109,22 @@ MySQLConnection::~MySQLConnection() {
   mysql_close(connection);
 }
 
+static thread_local std::string unansweredQuestion;  // of the server, when a connection was tried last
+
+// The client library looks for this function in the program when a server asks for more than the password, such as a
+// code. Else it would ask on the terminal, and wait there for ever.
+extern "C" char* mysql_authentication_dialog_ask(st_mysql*, int, const char* question, char*, int) {
+  unansweredQuestion = TrimTrailingWhitespace(question);
+  return nullptr;
+}
+
 bool MySQLConnection::TryToConnect(const SignIn& signIn) {
   static const int initialized = mysql_server_init(0, nullptr, nullptr);  // by one thread
   if (connection) mysql_close(std::exchange(connection, nullptr));
   connection = initialized == 0 ? mysql_init(nullptr) : nullptr;
   if (!connection) throw std::bad_alloc();
   SetOptions(signIn);
+  unansweredQuestion.clear();
   const bool hasSocket = !server.socket.empty();
   return mysql_real_connect(connection, hasSocket ? "localhost" : server.host.c_str(), server.username.c_str(),
                             server.password.c_str(), nullptr, server.port, hasSocket ? server.socket.c_str() : nullptr,
@@ -135,6 +146,9 @@ void MySQLConnection::Connect() {
       if (!isConnected)
         throw Error("$lang_messages.ERROR_SQL_CLEAR_PASSWORD", {server.GetName(), mysql_error(connection)});
     }
+  }
+  if (!isConnected && !unansweredQuestion.empty()) {
+    throw Error("$lang_messages.ERROR_SQL_QUESTION", {server.GetName(), server.username, unansweredQuestion});
   }
   if (!isConnected) {
     throw ConnectionLost("$lang_messages.ERROR_SQL_NO_CONNECTION", {server.GetName(), mysql_error(connection)});
