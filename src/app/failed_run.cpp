@@ -20,7 +20,10 @@
 
 static void PrintError(RunContext& ctx, const Error& error) {
   std::string message = GetErrorText(ctx, error);
-  const bool isOfPage = !OptionText(ctx.processState.commandLine, "display_page").empty();
+  bool isOfPage = false;
+  Attempt([&] {  // the mistake may be one in command_line.cfg
+    isOfPage = !OptionText(ctx.processState.commandLine, "display_page").empty();
+  });
   if (isOfPage) message = HtmlToPlainText(message);
   const std::string place = FindOwnScript(ctx, error, message);
   while (message.ends_with('\n')) message.pop_back();

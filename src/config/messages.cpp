@@ -3,6 +3,7 @@
 #include <cstdio>
 #include <optional>
 #include <utility>
+#include <vector>
 
 #include "base/debug_output.h"
 #include "base/errors.h"
@@ -35,13 +36,13 @@ static std::string ExpandMessage(RunContext& ctx, std::string_view key, const au
   } expanding;
   std::optional<std::string> text = TryToExpand(ctx, key);
   if (!text) {
-    // Names are looked up in the profile and the preferences, too, which perhaps cannot be read.
+    // Names are looked up in these groups, too, which perhaps cannot be read.
     ProcessState& state = ctx.processState;
-    ConfigNode* const profile = std::exchange(state.profile, nullptr);
-    ConfigNode* const preferences = std::exchange(state.preferences, nullptr);
+    ConfigNode** const groups[] = {&state.profile, &state.preferences, &state.internal, &state.commandLine};
+    std::vector<ConfigNode*> kept;
+    for (ConfigNode** group : groups) kept.push_back(std::exchange(*group, nullptr));
     text = TryToExpand(ctx, key);
-    state.profile = profile;
-    state.preferences = preferences;
+    for (size_t i = 0; i < kept.size(); i++) *groups[i] = kept[i];
   }
   // A message that the language lacks is shown by its key, and so are the messages about what it lacks.
   return text ? *text : std::string(key);

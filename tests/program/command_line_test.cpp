@@ -118,12 +118,14 @@ TEST_F(CommandLineTest, MistakesEndInOneLine) {
   }
 }
 
-// The language of the messages stands there, too.
-TEST_F(CommandLineTest, MistakesInThePreferencesAreNamed) {
-  WriteFile("preferences.cfg", "preferences = {\n  server.https true\n}\n");
-  const RunResult result = Run({"-a", "list_profiles"});
-  EXPECT_EQ(result.status, 255);
-  EXPECT_THAT(result.errors, testing::AllOf(HasSubstr("'=' is missing after"), HasSubstr("preferences.cfg', line 2")));
+// There stands, too, in which language and how errors are shown.
+TEST_F(CommandLineTest, MistakesInTheMainFilesAreNamed) {
+  for (const std::string name : {"preferences", "command_line"}) {
+    WriteFile(name + ".cfg", name + " = {\n  server.https true\n}\n");
+    const RunResult result = Run({"-a", "list_profiles"});
+    EXPECT_EQ(result.status, 255);
+    EXPECT_THAT(result.errors, testing::AllOf(HasSubstr("'=' is missing after"), HasSubstr(name + ".cfg', line 2")));
+  }
 }
 
 // Whoever wrote a script is told where it is wrong.
