@@ -112,7 +112,12 @@ size_t LogRun::HandleText(std::vector<char>& text, size_t size, bool last) {
 }
 
 void LogRun::HandleLine(std::string_view line) {
-  // Filters may put lines of their own in front of the next one.
+  HandleInsertions();
+  HandleOneLine(line);
+}
+
+// Filters may put lines of their own in front of the next one, or behind the last one.
+void LogRun::HandleInsertions() {
   if (!insertions.Get()) insertions = WeakNode(ctx.processState.volatileNode->FindSubnode("log_line_insertions"));
   for (ConfigNode* lines; (lines = insertions.Get()) && lines->GetSubnodeCount() > 0;) {
     ConfigNode* first = lines->GetSubnodeByNumber(0);
@@ -120,7 +125,6 @@ void LogRun::HandleLine(std::string_view line) {
     lines->DeleteSubnode(first);
     HandleOneLine(inserted);
   }
-  HandleOneLine(line);
 }
 
 void LogRun::HandleOneLine(std::string_view line) {
@@ -256,6 +260,7 @@ void LogRun::ReachSafePoint() {
 }
 
 LineCounts LogRun::FinishLogProcessing() {
+  HandleInsertions();
   RunProfileScript("log.filter_finalization");
   FilterAcceptedEntries();
   // Without a lifespan they would pile up.

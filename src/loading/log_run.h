@@ -43,6 +43,7 @@ class LogRun : public LineHandler {
   LineCounts TakeCounts();
 
  private:
+  void HandleInsertions();
   void HandleOneLine(std::string_view line);
   // Whether the sink knew what becomes of the entry, whose road ends here.
   bool TakeShortRoad(LogEntry* entry, EntryStage stage);
@@ -70,7 +71,7 @@ class LogRun : public LineHandler {
   LineCutter cutter;
   LineCounts counts;
   Regexp linesOfFormat;        // while no entry has come: what tells them from others; not valid where nobody knows
-  WeakNode insertions;         // lines that filters have put in front of the next one
+  WeakNode insertions;         // lines that filters want to have read next
   uint64_t reportedLines = 0;  // that the progress of the task counts already
   uint64_t exitLine = 0;       // the run ends behind this line, for the search for faults; 0: it reads all
 };

@@ -177,11 +177,12 @@ TEST_F(LogRunTest, FiltersDoNotChangeTheProfileOfTheRun) {
 }
 
 TEST_F(LogRunTest, FiltersCanInsertLines) {
-  SetUpProfile({{"log.fields.word.index", "1"},
-                {"log.filters.a", "if (word eq 'b') then volatile.log_line_insertions.0 = 'inserted line'"},
-                {"database.fields.word.type", "string"}});
-  directory.Write("a.log", "a\nb\nc\n");
-  EXPECT_THAT(Run(), ElementsAre("a", "b", "inserted", "c"));
+  SetUpProfile(
+      {{"log.fields.word.index", "1"},
+       {"log.filters.a", "if (word eq 'b' or word eq 'd') then volatile.log_line_insertions.0 = 'inserted line'"},
+       {"database.fields.word.type", "string"}});
+  directory.Write("a.log", "a\nb\nc\nd\n");
+  EXPECT_THAT(Run(), ElementsAre("a", "b", "inserted", "c", "d", "inserted"));
 }
 
 TEST_F(LogRunTest, RefusesProfilesThatWouldSpoilADatabase) {
