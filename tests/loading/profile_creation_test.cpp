@@ -489,6 +489,8 @@ TEST_F(ProfileCreation, TheFormatIsTheOneThatKnowsTheLines) {
   const std::string nginx =
       "2024/10/26 22:04:17 [error] 7#7: *5 open() failed, client: 10.0.0.1, server: a, request: \"GET /x HTTP/1.1\"\n";
   const std::string ftpCommand = "Sat Oct 26 22:04:10 2024 [pid 3] FTP command: Client \"10.0.0.1\", \"PASV\"\n";
+  const std::string cron = "Oct 26 22:04:17 srv CRON[7]: x\n";
+  const std::string login = "Oct 26 22:04:18 srv sshd[8]: Accepted publickey for anna from 10.0.0.1 port 5 ssh2\n";
   // A container says how it starts, with a line for each processor.
   const auto startServer = [](const std::string& before, int processors, int requests = 12) {
     std::string lines = Repeat(before + "/docker-entrypoint.sh: Launching /docker-entrypoint.d/20-envsubst.sh\n", 9) +
@@ -509,6 +511,7 @@ TEST_F(ProfileCreation, TheFormatIsTheOneThatKnowsTheLines) {
     const char* format;
     const char* field;
     const char* value;
+    const char* file = "some.log";
   } cases[] = {
       {startServer("", 1), "apache_combined", "page", "/a"},
       {startServer("", 64), "apache_combined", "page", "/a"},
@@ -576,10 +579,31 @@ TEST_F(ProfileCreation, TheFormatIsTheOneThatKnowsTheLines) {
       {"Jun 14 15:16:01 srv sendmail[12]: x5EFG1aa: ruleset=check_rcpt, arg1=<ben@example.org>, relay=[203.0.113.9], "
        "reject=553 5.3.0 <ben@example.org>... Spam refused\n",
        "postfix", "reason", "Spam refused"},
+      // BusyBox writes the priority behind the host.
+      {"Oct 26 22:04:17 srv cron.info crond[7]: x\n", "syslog", "program", "crond"},
+      {"Oct 26 22:04:17 srv auth.info sshd[7]: Accepted publickey for anna from 10.0.0.1 port 5 ssh2\n", "openssh",
+       "authenticated_user", "anna"},
+      {"Oct 26 22:04:17 srv mail.info postfix/smtpd[7]: NOQUEUE: reject: RCPT from x[10.0.0.1]: 554 5.7.1 No; "
+       "to=<b@a>\n",
+       "postfix", "client", "x[10.0.0.1]"},
+      {"Oct 26 22:04:17 srv kern.warn kernel: [ 1.5] DROP IN=eth0 OUT= SRC=10.0.0.1 DST=10.0.0.2 LEN=40 PROTO=TCP\n",
+       "iptables", "source_ip", "10.0.0.1"},
+      {Repeat(cron, 60) + login, "openssh", "authenticated_user", "anna", "auth.log"},
+      {Repeat(cron, 60), "syslog", "program", "CRON", "auth.log"},
+      {Repeat(cron, 60) + login, "syslog", "program", "CRON"},
+      {"10.0.0.1:4 [26/Oct/2024:22:04:17.5] web app/s1 0/0/0/11/11 200 108 - - ---- 1/1/0/0/0 0/0 \"GET /a "
+       "HTTP/1.1\"\n",
+       "haproxy", "hostname", "10.0.0.1"},
+      {"2024/10/26 22:04:17 [error] 7#7: *5 recv() failed, client: 10.0.0.1 using starttls, server: 10.0.0.2:143, "
+       "login: "
+       "\"anna\"\n",
+       "nginx_error", "hostname", "10.0.0.1"},
+      {"[Sat Oct 26 22:04:17.1 2024] [authz_core:error] [pid 3:tid 4] [remote 10.0.0.1:5] AH01630: client denied: /x\n",
+       "apache_error", "hostname", "10.0.0.1"},
   };
   for (const auto& c : cases) {
-    installation.Write("some.log", c.log);
-    Answers(installation.Path() + "some.log");
+    installation.Write(c.file, c.log);
+    Answers(installation.Path() + c.file);
     GetCompiledCode(ctx, "preview_profile('volatile.new_profile', 'volatile.preview')");
     ConfigNode* preview = state.volatileNode->FindSubnode("preview");
     EXPECT_EQ(OptionText(preview, "format"), c.format) << c.log;
@@ -602,6 +626,12 @@ TEST_F(ProfileCreation, NobodyPutsOthersIntoReports) {
     const char* value;
   } cases[] = {
       {ftp + "[x] OK LOGIN: Client \"9.9.9.9\"] FAIL LOGIN: Client \"10.0.0.1\"\n", "hostname", "10.0.0.1"},
+      {ftp + "[x] OK LOGIN: Client \"9.9.9.9] FAIL LOGIN: Client \"10.0.0.1\"\n", "hostname", "10.0.0.1"},
+      {ftp +
+           "[x] OK LOGIN: Client \"9.9.9.9\"] FTP response: Client \"10.0.0.1\", \"331 Please specify the "
+           "password.\"\n" +
+           ftp + "CONNECT: Client \"10.0.0.1\"\n",
+       "hostname", "10.0.0.1"},
       {ftp + "[a]b] FAIL LOGIN: Client \"10.0.0.1\"\n", "hostname", "10.0.0.1"},
       {ftp + "[a] OK UPLOAD: Client \"10.0.0.1\", \"/x\", 99 bytes\", 5 bytes, 1.00Kbyte/sec\n", "size", "5"},
       {ftp + "[a] OK MKDIR: Client \"10.0.0.1\", \"/x] FAIL LOGIN: Client \"9.9.9.9\"\n", "hostname", ""},
@@ -613,6 +643,9 @@ TEST_F(ProfileCreation, NobodyPutsOthersIntoReports) {
       {mail + "smtpd[7]: A1: client=real[10.0.0.1]\n" + mail + "cleanup[7]: A1: message-id=<x: client=y>\n" + sent,
        "client", "real[10.0.0.1]"},
       {sent, "relay", "mx2[192.0.2.3]:25"},
+      {"Oct 26 22:04:17 srv sshd[7]: Bad protocol version identification 'x' from 9.9.9.9 port 5' from 10.0.0.1 port "
+       "6\n",
+       "source_ip", "10.0.0.1"},
       {"Oct 26 22:04:17 mx sm-mta[7]: ruleset=check_rcpt, arg1=<\"a, relay=[9.9.9.9], reject=5\"@b>, relay=[10.0.0.1], "
        "reject=553 5.3.0 Spam\n",
        "client", "[10.0.0.1]"},

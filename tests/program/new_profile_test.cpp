@@ -307,8 +307,8 @@ TEST_F(NewProfileTest, AFormatStringSaysWhatTheColumnsAre) {
 // Who has written a format of his own learns why another one was taken, and who wants to know of logins, how to.
 TEST_F(NewProfileTest, SaysWhichFormatsTheLogHasBesides) {
   const std::string start = "Oct 26 22:04:17 srv ";
-  WriteFile("auth.log", start + "cron[7]: x\n" + start + "sudo: y\n" + start + "su: z\n" + start + "sshd[8]: v\n");
-  EXPECT_THAT(Output({"-a", "new_profile", "-name", "auth", "-log", logAnalysisInfo + "auth.log"}),
+  WriteFile("all.log", start + "cron[7]: x\n" + start + "sudo: y\n" + start + "su: z\n" + start + "sshd[8]: v\n");
+  EXPECT_THAT(Output({"-a", "new_profile", "-name", "all", "-log", logAnalysisInfo + "all.log"}),
               AllOf(HasSubstr("logs of the format syslog."), HasSubstr("-format openssh")));
 
   WriteFile("own.log", "2026-12-31 10:00:01 5\n");

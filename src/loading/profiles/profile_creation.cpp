@@ -280,6 +280,8 @@ Draft MakeBestDraft(RunContext& ctx, const std::string& name, ConfigNode* answer
       Draft draft = MakeDraft(ctx, name, answers, sample, format);
       if (draft.trial.ShowsWrongFormat()) CheckTrial(ctx, draft.trial, draft.sample, format.name);
       const LineCounts& counts = draft.trial.counts;
+      // Nobody may have signed in while the first lines of an auth.log were written.
+      if (format.isByName && counts.accepted == 0 && SharesLog(draft.profile->node)) continue;
       if (best && counts.accepted <= mostRead) continue;
       if (KnowsLog(draft.profile->node, draft.trial)) return take(std::move(draft));
       best = &format;

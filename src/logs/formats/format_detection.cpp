@@ -21,6 +21,7 @@ struct FormatRule {
   Regexp expression;  // not valid when the rule is script
   ConfigNode* script = nullptr;
   Regexp filename, lineOfNamedFile;  // not valid where names of files do not matter
+  size_t knownLines = 0, linesByName = 0;
 };
 
 int GetLineCount(ConfigNode* format) {
@@ -70,8 +71,11 @@ std::vector<FormatRule> ReadRules(RunContext& ctx) {
   return rules;
 }
 
-bool Recognises(RunContext& ctx, const FormatRule& rule, const std::string& pathname, const std::string& line) {
-  if (rule.filename.IsValid() && rule.lineOfNamedFile.Matches(line) && rule.filename.Matches(pathname)) return true;
+bool RecognisesByName(const FormatRule& rule, const std::string& pathname, const std::string& line) {
+  return rule.filename.IsValid() && rule.lineOfNamedFile.Matches(line) && rule.filename.Matches(pathname);
+}
+
+bool Recognises(RunContext& ctx, const FormatRule& rule, const std::string& line) {
   if (!rule.script) return rule.expression.Matches(line);
   ctx.processState.volatileNode->GetSubnodeByPath("log_data_line", IfMissing::Create)->SetStringValue(line);
   ctx.nextFlag = ctx.lastFlag = ctx.returnFlag = false;
@@ -97,14 +101,22 @@ std::vector<DetectedFormat> FindFormats(RunContext& ctx, const LogSample& sample
     for (size_t i = 0; i < tested.lines.size(); i++) {
       if (i == 0 || !CountsOn(tested.lines[i - 1], tested.lines[i])) lineCount++;
       for (FormatRule& rule : rules) {
-        if (lineCount > rule.lineCount || !Recognises(ctx, rule, tested.pathname, tested.lines[i])) continue;
+        if (lineCount > rule.lineCount) continue;
         DetectedFormat& format = rule.format;
+        if (Recognises(ctx, rule, tested.lines[i])) {
+          rule.knownLines++;
+        } else if (!RecognisesByName(rule, tested.pathname, tested.lines[i])) {
+          continue;
+        } else {
+          rule.linesByName++;
+        }
         if (format.files.empty()) found.push_back(&format);
         if (format.files.empty() || format.files.back() != file) format.files.push_back(file);
         format.weight += static_cast<double>(tested.size);
       }
     }
   }
+  for (FormatRule& rule : rules) rule.format.isByName = rule.linesByName > rule.knownLines;
   std::vector<DetectedFormat> formats;
   for (DetectedFormat* format : found) formats.push_back(std::move(*format));
   if (formats.size() > 1) FindOutWhichShip(ctx, formats);

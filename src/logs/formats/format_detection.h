@@ -22,6 +22,7 @@ struct DetectedFormat {
   std::string name;
   bool isGeneric = false;     // "(Generic)" in its name or label: gives way to formats that know more
   bool ships = false;         // with the program
+  bool isByName = false;      // most of its lines were recognised by the name of their file alone
   bool isLast = false;        // knows the logs of many programs, also such that others know better
   std::vector<size_t> files;  // of the sample, in which it recognised a line
   double weight = 0;          // the lines that it recognised, each counted as much as its file is large
