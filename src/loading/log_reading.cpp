@@ -125,6 +125,7 @@ LineCounts LogReading::Read(LineHandler& handler, bool inRounds) {
   source->whenIdle = nullptr;
   TaskState& state = ctx.State<TaskState>();
   state.logEntriesAccepted += counts.accepted;
+  state.filteredLogLines += counts.rejectedByFilter;
   state.logSourceDescription = source->GetReadingMessage();
   if (SharesLog(profile.GetNode())) return counts;
   state.usableLogLines += counts.lines - std::min(counts.lines, counts.headers + counts.rejectedByFilter);

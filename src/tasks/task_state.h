@@ -32,6 +32,7 @@ struct TaskState : FolderState {
   uint64_t logEntriesAccepted = 0;
   uint64_t usableLogLines = 0;      // all but headers and what filters left out
   uint64_t unreadableLogLines = 0;  // of these, that are not in the format of the log
+  uint64_t filteredLogLines = 0;    // that filters, or the script of the format, left out
   uint64_t unfinishedLogLines = 0;  // without an end, which wait for the next update
 };
 

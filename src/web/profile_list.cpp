@@ -94,9 +94,9 @@ const Summary& GetSummary(ConfigNode* profile) {
   return summary;
 }
 
-// get_profile_list('volatile.list') fills the node with a subnode for each profile that the user may see: its "label",
-// its "log" or the profiles that it merges, and what get_database_info() tells; only "label" and "error" when its file
-// cannot be read.
+// get_profile_list('volatile.list') fills the node with a subnode for each profile that the user may see, in the order
+// of their labels: its "label", its "log" or the profiles that it merges, and what get_database_info() tells; only
+// "label" and "error" when its file cannot be read.
 Value GetProfileList(Call& call) {
   RunContext& ctx = call.ctx;
   ConfigNode* list = call.NodeToFill(0);
@@ -108,6 +108,9 @@ Value GetProfileList(Call& call) {
     ConfigNode* entry = AddSubnode(list, name);
     for (const auto& [path, value] : GetSummary(profile).options) SetNodeString(entry, path, value);
   }
+  std::vector<ConfigNode*> order = list->Subnodes();
+  std::ranges::stable_sort(order, {}, [](ConfigNode* entry) { return ToLowerASCII(OptionText(entry, "label")); });
+  list->ReorderSubnodes(std::move(order));
   return {};
 }
 
