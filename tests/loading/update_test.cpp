@@ -48,11 +48,17 @@ void LetTimePass(Profile& profile, int64_t days) {
 TEST_F(LogRunTest, EachLineCountsOnce) {
   SetUpProfile({{"log.fields.name.index", "1"}, {"database.fields.name.type", "string"}});
   const std::string page = "192.0.2.7 - - [01/Dec/2026:@ +0000] \"GET /#\"", hidden = "192.0.2.0" + page.substr(9);
-  const std::string agent = page + std::string(3000, 'x'), check = "2026-12-01\t@\tGET /health";
+  const std::string agent = page + std::string(3000, 'x'), huge = page + std::string(3 << 20, 'x');
+  const std::string check = "2026-12-01\t@\tGET /health";
   const std::string trace = "2026-12-01 @ ERROR" + Lines(0, 60, "\n\tat example.Service.run(Service.java)");
   const std::string php = "2026-12-01 @ ERROR #\n#0 shop.php(12): run()";
   const std::string syslog = "Dec  1 @ host app: started #";
   const std::string w3c = "#Date: 2026-12-01\n", nextW3c = "#Date: 2026-12-02\n", time = "@ GET /#";
+  const auto hardlyPages = [&](int first, int end) {
+    std::string lines;
+    for (int i = first; i < end; i += 90) lines += Lines(i, 1, page) + Lines(i + 1, 89, check);
+    return lines;
+  };
   const std::string datedPage = "@ GET /2026/11/30/#", report = "@ report of 2026-11-30 #";
   const struct {
     const char* name;
@@ -74,6 +80,10 @@ TEST_F(LogRunTest, EachLineCountsOnce) {
        Lines(0, 800, page) + Lines(1000, 90, page) + Lines(1090, 1, trace), 90 + 61},
       {"addresses made anonymous", Lines(0, 900, page), Lines(0, 910, hidden), 10},
       {"cut, with traces of PHP", Lines(0, 900, php), Lines(600, 310, php), 20},
+      {"cut, with hardly anything but checks", hardlyPages(0, 3510), hardlyPages(450, 3510) + Lines(3510, 10, page),
+       10},
+      {"cut, with a line of 3 MB", Lines(0, 900, page) + Lines(900, 1, huge),
+       Lines(600, 300, page) + Lines(900, 1, huge) + Lines(901, 9, page), 9},
       {"half there", Lines(0, 900, page), Lines(0, 400, page), 0},
       {"times without a date, and pages with one", w3c + Lines(0, 900, datedPage), nextW3c + Lines(0, 900, datedPage),
        900},
@@ -131,10 +141,12 @@ TEST_F(LogRunTest, EachLineOfACommandCountsOnce) {
   SetUpProfile({{"log.fields.name.index", "1"}, {"database.fields.name.type", "string"}});
   Set("log.source.0.type", "command");
   Set("log.source.0.command", "cat " + directory.Path() + "a.log " + directory.Path() + "b.log");
-  const std::string one = "2026-12-01 @ one #", other = "2026-12-01 @ other #";
+  const std::string one = "2026-12-01 @ one #", other = "2026-12-01 @ other #", syslog = "Dec  1 @ host app: #";
+  const std::string longLine = one + std::string(3 << 20, 'x');
   const struct {
     std::string a, b;
     size_t newLines;
+    int days = 0;  // since the last run
   } cases[] = {
       {Lines(0, 900, one), Lines(0, 900, other), 1800},
       {Lines(0, 910, one), Lines(0, 900, other), 10},
@@ -147,15 +159,46 @@ TEST_F(LogRunTest, EachLineOfACommandCountsOnce) {
       {Lines(600, 330, one), Lines(940, 2010, other), 15},
       {Lines(3000, 10, one), Lines(2900, 100, other), 60},
       {Lines(2900, 100, other), Lines(3000, 12, one), 2},
+      {Lines(2900, 100, other), Lines(3000, 15, one), 3, 500},
+      {Lines(2950, 50, other), Lines(3000, 15, one) + Lines(3015, 1, longLine), 1, 20},
+      {Lines(2950, 50, other), Lines(3000, 15, one) + Lines(3015, 1, longLine) + Lines(3016, 2, one), 2, 20},
+      {Lines(2950, 50, other), Lines(3000, 20, one), 5 - 2, 20},
+      {Lines(0, 9, syslog), Lines(9, 900, syslog), 909},
+      {Lines(0, 9, syslog), Lines(9, 901, syslog), 1, 7},
+      {Lines(0, 9, syslog), Lines(9, 901, syslog), 910, 365},
   };
   ReadMode mode = ReadMode::All;
-  for (const auto& [a, b, newLines] : cases) {
+  for (const auto& [a, b, newLines, days] : cases) {
+    if (days > 0) LetTimePass(GetCurrentProfile(ctx), days);
     directory.Write("a.log", a);
     directory.Write("b.log", b);
     EXPECT_EQ(Run(mode).size(), newLines) << "of " << a.size() << " and " << b.size() << " bytes";
     SaveSeenDataRecords(GetCurrentProfile(ctx));
     mode = ReadMode::New;
   }
+}
+
+// Half a line at the end of what it prints is not the last one of the log.
+TEST_F(LogRunTest, ACommandThatFailsLeavesItsLastLine) {
+  SetUpProfile({{"log.fields.name.index", "1"}, {"database.fields.name.type", "string"}});
+  Set("log.source.0.type", "command");
+  Set("log.source.0.command", "sh " + directory.Path() + "print");
+  ReadMode mode = ReadMode::All;
+  for (const auto& [command, newLines] : {std::pair("head -c 20010 a.log; exit 1", 800),
+                                          {"cat a.log", 100},
+                                          {"tail -n 50 a.log", 0},
+                                          {"tail -n 50 a.log; echo 2026-12-01 20:00:00 last", 1}}) {
+    directory.Write("a.log", Lines(1000, 900, "2026-12-01 @ #"));
+    directory.Write("print", "cd " + directory.Path() + "; " + command);
+    EXPECT_EQ(Run(mode).size(), newLines) << command;
+    SaveSeenDataRecords(GetCurrentProfile(ctx));
+    mode = ReadMode::New;
+  }
+  // Another command is another log.
+  Set("log.source.0.command", "tail -n 40 " + directory.Path() + "a.log");
+  TakeLogChanges(ctx);
+  EXPECT_EQ(Run(ReadMode::New).size(), 40);
+  EXPECT_THAT(TakeLogChanges(ctx), testing::HasSubstr("COUNTS_TWICE"));
 }
 
 // Else the database would grow for ever.

@@ -245,6 +245,24 @@ TEST_F(LogSourceTest, SaysWhatARotationHasTakenAway) {
     Update();
     EXPECT_THAT(FindMissingData(), HasSubstr(answer)) << seconds;
   }
+
+  // Moved to where the profile looks, and made anonymous.
+  SetPath("*/b.log*");
+  std::filesystem::create_directory(directory + "log");
+  std::string known, hidden;
+  for (int i = 0; i < 300; i++) {
+    const std::string line = " - - [01/Dec/2026:1" + std::to_string(i / 60) + ":" + std::to_string(10 + i % 50) +
+                             ":00 +0000] \"GET /" + std::to_string(i) + "\"\n";
+    known += "192.0.2.7" + line;
+    hidden += "192.0.2.0" + line;
+  }
+  directory.Write("log/b.log", known);
+  EXPECT_THAT(Update(), ElementsAre(known));
+  const std::string rest = "192.0.2.0 - - [02/Dec/2026:00:00:00 +0000] \"GET /rest\"\n";
+  directory.Write("old/b.log.1", hidden + rest);
+  directory.Write("log/b.log", "the next day\n");
+  EXPECT_THAT(Update(), testing::UnorderedElementsAre(rest, "the next day\n"));
+  EXPECT_EQ(TakeLogChanges(ctx), "");
 }
 
 // Nobody waits for a command whose output is no longer wanted.

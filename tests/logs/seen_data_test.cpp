@@ -233,6 +233,17 @@ TEST_F(SeenDataTest, GoesOnWhereTheKnownTextIsNow) {
     EXPECT_THAT(Update(), ElementsAre(last)) << name;
   }
 
+  // Edited, and later back from a backup.
+  const std::string edited = known.substr(0, second) + known.substr(later);
+  directory.Write("a.log", known);
+  Build();
+  for (const auto& [log, expected] :
+       {std::pair(edited, std::string()), {edited + more, more}, {all, ""}, {all + news, news}}) {
+    directory.Write("a.log", log);
+    const std::vector<std::string> read = Update();
+    EXPECT_EQ(read.empty() ? "" : read[0], expected);
+  }
+
   const std::string last = directory.Read("a.log"), rest = MakeDatedLines("rest", 100);
   directory.Write("a.log.1", last.substr(last.find('\n', last.size() / 2) + 1) + rest);
   directory.Write("a.log", "first\n");

@@ -102,8 +102,10 @@ size_t FileLogSource::ReadRaw(char* buffer, size_t size) {
 }
 
 std::string FileLogSource::GetNameOfLog() const {
-  const auto exists = [this](const std::string& path) {
-    return IsLocalFile() ? FileExists(path) : matched.contains(path);
+  const ReadLines& known = ctx.State<LogSourceState>().seenData.lines;
+  const auto exists = [&](const std::string& path) {
+    if (IsLocalFile() ? FileExists(path) : matched.contains(path)) return true;
+    return mode != ReadMode::Sample && known.Has(path);  // a rotation may leave none until the next line comes
   };
   const std::string name = FindNameOfLog(current.path, exists), member = file->GetMemberName();
   if (member.empty()) return name;

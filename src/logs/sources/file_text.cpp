@@ -1,6 +1,7 @@
 #include "logs/sources/file_text.h"
 
 #include <algorithm>
+#include <chrono>
 #include <utility>
 
 #include "base/sstring.h"
@@ -10,6 +11,7 @@
 
 constexpr size_t aheadBlock = 64 << 10;
 constexpr size_t searchedBlock = 256 << 10;
+constexpr size_t longestLine = 32 << 20;  // what is longer is a hole
 
 // Records know no NULs.
 static std::string ReplaceNuls(std::string_view text) {
@@ -38,7 +40,6 @@ size_t FileText::Read(char* buffer, size_t size) {
   // What is no file may keep its next bytes for long.
   constexpr size_t leastRead = 1024;
   if (n == 0 || (source.GetFileSize() > 0 && size - n >= leastRead)) n += text.Read(buffer + n, size - n);
-  constexpr size_t longestLine = 32 << 20;  // what is longer is a hole
   Pass({buffer, n}, longestLine);
   return n;
 }
@@ -97,12 +98,16 @@ bool FileText::HasStalled() {
 }
 
 bool FileText::LookAhead(const std::function<size_t(std::string_view)>& look) {
+  using std::chrono::steady_clock;
   constexpr size_t mostInMemory = 8 << 20;
+  constexpr int pause = 500;
+  const auto latest = steady_clock::now() + std::chrono::seconds(5);
   const bool isReadTwice = source.IsQuickToRead();
   if (aheadStart == ahead.size() && !ReadAhead()) return true;
   size_t again = look(std::string_view(ahead).substr(aheadStart));
   while (!isReadTwice && again != isEnough && ahead.size() - aheadStart < mostInMemory) {
     const size_t start = ahead.size() - again;
+    if (source.IsStream() && (source.IsSilent(pause) || steady_clock::now() > latest)) return false;
     if (!ReadAhead()) return true;
     again = look(std::string_view(ahead).substr(start));
   }
@@ -134,7 +139,6 @@ void FileText::ReadAgainFrom(uint64_t place) {
 }
 
 std::string_view FileText::FindLine() {
-  constexpr size_t longestLine = 1 << 20;
   for (size_t searched = 0;;) {
     const size_t end = ahead.find('\n', aheadStart + searched);
     if (end != ahead.npos) return std::string_view(ahead).substr(aheadStart, end + 1 - aheadStart);

@@ -37,7 +37,7 @@ class FileText {
 
   // Shows the text that comes next, and comes back. `look` gets it piece by piece until the end, or until it returns
   // `isEnough`; else it returns how many of the last bytes must come again in front of the next piece. What takes long
-  // to read is shown up to 8 MB; false where there is more.
+  // to read is shown up to 8 MB, or until it pauses; false where there may be more.
   static constexpr size_t isEnough = SIZE_MAX;
   bool LookAhead(const std::function<size_t(std::string_view)>& look);
   // The next line, with its end; empty at the end of the file. It lives until the next call.

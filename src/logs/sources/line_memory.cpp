@@ -13,6 +13,7 @@
 void LineMemory::StartFile() {
   digests.reset();
   knownLines.reset();
+  isNewOutput = false;
   noted = newAhead = endOfKnownLines = 0;
   seen.hasLines = (source.mode == ReadMode::All || source.mode == ReadMode::New) &&
                   source.GetMemory() == LogSource::Memory::Beginning;
@@ -21,7 +22,12 @@ void LineMemory::StartFile() {
 }
 
 void LineMemory::StartLog() {
-  if (digests) seen.lines.StartLog(GetNameOfLog(), seen.readAt);
+  if (!digests) return;
+  if (IsOutput()) {
+    seen.lines.StartOutput(GetNameOfLog(), seen.readAt);
+  } else {
+    seen.lines.StartLog(GetNameOfLog(), seen.readAt);
+  }
 }
 
 bool LineMemory::IsOutput() const {
@@ -37,12 +43,11 @@ std::string LineMemory::GetNameOfLog() const {
 
 void LineMemory::NoteLines(std::string_view lines) {
   if (noted == 0 && IsOutput()) StartLog();
-  const bool hasName = !IsOutput() || !source.GetNameOfLog().empty();
   const auto note = [&](std::string_view line, size_t) {
     const std::optional<uint64_t> digest = digests->Read(line);
     if (!digest) return;
     seen.lines.Add(*digest);
-    if (!hasName) sample.Add(*digest);
+    if (isNewOutput) sample.Add(*digest);
   };
   const size_t rest = ForEachLine(lines, note);
   if (rest > 0) note(lines.substr(lines.size() - rest), 0);
@@ -83,23 +88,25 @@ void LineMemory::NoteLinesBefore(uint64_t end) {
 
 // A log that begins with new lines is a new one. Else it was cut, edited, or come from a backup: then lines that were
 // read are left out, each for itself.
-bool LineMemory::LookForKnownLines(int64_t since) {
-  const std::string log = GetNameOfLog();
+bool LineMemory::LookForKnownLines(const std::string& log, int64_t since) {
   if (!digests || IsOutput() || !seen.lines.Has(log)) return false;
   FirstLines first(*digests, source.mode == ReadMode::New ? SIZE_MAX : FirstLines::fewest);
   text.LookAhead([&](std::string_view shown) { return first.Add(shown); });
+  if (first.Get().empty()) return false;
   const ReadLines::Known known = seen.lines.Find(log, since, &first.Get());
   const bool beginsWithKnownLines = first.BeginWith(known.lines);
   bool countsTwice = first.AreAmong(known.lines);
   // Of a log that is too long the first lines are not looked for.
   constexpr uint64_t shortestOfTooLong = ReadLines::mostLinesOfLog * 32;
   if (beginsWithKnownLines || (!known.areAll && source.GetFileSize() > shortestOfTooLong)) {
-    DigestCounts lines = seen.lines.Find(log, since, nullptr).lines;
-    LogComparison comparison(*digests, lines);
+    auto all = std::make_shared<ReadLines::Known>(seen.lines.Find(log, since, nullptr));
+    LogComparison comparison(*digests, all->lines);
     const bool isWhole = text.LookAhead([&](std::string_view shown) { return comparison.Add(shown); });
     const bool isMadeOfKnownLines = comparison.IsMadeOfKnownLines();
     if (isMadeOfKnownLines && beginsWithKnownLines) {
-      knownLines.emplace(std::move(lines), isWhole ? comparison.GetEndOfKnown() : UINT64_MAX);
+      const uint64_t end = isWhole ? comparison.GetEndOfKnown() : UINT64_MAX;
+      knownLines.emplace(all, end == UINT64_MAX ? end : text.GetPosition() + end);
+      seen.lines.StartLog(log, seen.readAt);
       return seen.isWorthSaving = seen.hasChangedLog = true;
     }
     countsTwice |= isMadeOfKnownLines;
@@ -120,21 +127,61 @@ bool LineMemory::HasOnlyKnownLines(const std::string& log, int64_t since) {
 bool LineMemory::LeaveOutKnownOutput() {
   if (!digests || !IsOutput()) return false;
   const std::string name = GetNameOfLog();
-  const bool areNoted = seen.lines.Has(name), haveTimes = HaveYears(text.GetBeginning()).has_value();
-  const std::vector<const SeenDataRecord*> records = seen.FindRecords(text.GetBeginning());
-  if (!haveTimes || (records.empty() && !areNoted)) return false;
-  ReadLines::Known known = seen.lines.Find(name, 0, nullptr);
-  if (!known.areAll) return false;
+  const std::string& beginning = text.GetBeginning();
+  const bool areNoted = seen.lines.Has(name);
+  const std::optional<bool> haveYears = HaveYears(beginning);
+  const std::vector<const SeenDataRecord*> records = seen.FindRecords(beginning);
+  isNewOutput = records.empty() && !areNoted;
+  if (!haveYears || isNewOutput) return false;
   const uint64_t endBefore = records.empty() ? 0 : records.front()->GetEnd();
-  knownLines.emplace(std::move(known.lines), areNoted ? UINT64_MAX : endBefore, areNoted, endBefore);
+  const std::optional<std::vector<uint64_t>> wanted = FindLinesOfShortOutput(endBefore);
+  const std::shared_ptr<ReadLines::Known> known = seen.lines.FindOutput(name, *haveYears, wanted ? &*wanted : nullptr);
+  if (!known->areAll && !records.empty()) {
+    FirstLines first(*digests, FirstLines::fewest);
+    first.Add(beginning);
+    if (!first.BeginWith(known->lines)) {  // they are older: the output has gained lines at its end alone
+      seen.lines.RenewLastOutput();
+      return false;
+    }
+  }
+  knownLines.emplace(known, areNoted ? UINT64_MAX : endBefore, areNoted, endBefore);
   if (records.empty()) return true;
   seen.GoOnWith(*records.front());
   seen.hasLines = true;
   return true;
 }
 
-// The standard input may begin with other lines than before, as that of "zcat -f access.log*" after a rotation. Nobody
-// knows then whether it is the same log.
+// None where it is so long that nobody can look at all of it before it is read. Then much more has to be in memory.
+std::optional<std::vector<uint64_t>> LineMemory::FindLinesOfShortOutput(uint64_t endBefore) {
+  LineDigests ahead = *digests;
+  std::vector<uint64_t> lines;
+  uint64_t start = 0;
+  const auto read = [&](LineDigests& reader, std::string_view line) {
+    if (const std::optional<uint64_t> digest = reader.Read(line)) lines.push_back(*digest);
+  };
+  const auto add = [&](std::string_view line, size_t) {
+    if (start < endBefore && endBefore < start + line.size()) {  // WasLineCut asks for its beginning
+      LineDigests before = ahead;
+      read(before, line.substr(0, endBefore - start));
+    }
+    read(ahead, line);
+    start += line.size() + 1;
+  };
+  std::string lastLine;
+  bool areLines = true;
+  const bool isWhole = text.LookAhead([&](std::string_view shown) {
+    const size_t rest = ForEachLine(shown, add);
+    areLines = areLines && (rest > 0 || shown.ends_with('\n'));
+    lastLine = shown.substr(shown.size() - rest);
+    return rest;
+  });
+  if (!isWhole || !areLines) return {};
+  add(lastLine, 0);
+  return lines;
+}
+
+// A command that was changed is another log, and so is the standard input where it begins with other lines than before,
+// as that of "zcat -f access.log*" after a rotation.
 void LineMemory::ReportKnownOutput() {
   const std::vector<uint64_t> lines = std::exchange(sample, {}).Get();
   constexpr size_t share = 4;
@@ -159,7 +206,9 @@ void LineMemory::EndKnownLines() {
   endOfKnownLines = IsOutput() ? 0 : knownLines->endOfLast;
   noted = text.GetPosition();
   knownLines.reset();
-  if (IsOutput()) MarkProcessed(0);
+  if (!IsOutput()) return;
+  seen.lines.EndOutput(source.IsComplete());
+  MarkProcessed(0);
 }
 
 bool LineMemory::IsAtEndOfKnown() const {
@@ -174,18 +223,18 @@ bool LineMemory::WasLineRead(std::string_view line) {
   const std::optional<uint64_t> digest = digests->Read(line);
   // Headers tell about the lines behind them.
   if (!digest) return !line.starts_with('#') && (wasCut || knownLines->endBefore > 0);
-  const bool wasRead = knownLines->areNoted && knownLines->lines.Take(*digest);
+  const bool wasRead = knownLines->areNoted && knownLines->known->lines.Take(*digest);
   if (!wasRead && isWhole) seen.lines.Add(*digest);
   return wasRead || wasCut || !knownLines->areNoted;
 }
 
-// An earlier run may have found half of it at the end of the output.
+// An earlier run may have found half of it at the end of the output. Without its time, that was no entry.
 bool LineMemory::WasLineCut(std::string_view line) {
   const uint64_t end = knownLines->endBefore, start = text.GetPosition();
   if (end <= start || end >= start + line.size()) return false;
   LineDigests before = *digests;
   const std::optional<uint64_t> digest = before.Read(line.substr(0, end - start));
-  if (!digest || !knownLines->lines.Take(*digest)) return false;
+  if (!digest || !before.GetTime() || !knownLines->known->lines.Take(*digest)) return false;
   ReportLogChange(source.ctx, "$lang_messages.MSG_LOG_LINE_WAS_CUT", {source.GetTypeName()});
   return true;
 }
@@ -211,7 +260,8 @@ void LineMemory::MarkProcessed(uint64_t unused) {
   const uint64_t end = text.GetPosition() - unused;
   if (end <= endOfKnownLines) return;
   const std::string_view used = recent.substr(0, recent.size() - unused);
-  if (digests && !knownLines && end > noted) NoteLines(used.substr(used.size() - (end - noted)));
+  if (digests && !knownLines && end > noted)
+    NoteLines(used.substr(used.size() - std::min<uint64_t>(used.size(), end - noted)));
   noted = std::max(noted, end);
   if (source.GetMemory() != LogSource::Memory::LastRow) seen.beginning = text.GetBeginning();
   seen.end = KnownEnd(end, used);

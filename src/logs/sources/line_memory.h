@@ -1,9 +1,11 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "logs/sources/read_lines.h"
 
@@ -25,15 +27,15 @@ class LineMemory {
   void GoOnBehind(const SeenDataRecord& record);
   // Earlier runs have read all text up to here.
   void MarkKnown();
-  // The file is read from its start, though the text has changed. Looks for the lines that were read since then; false
-  // where hardly any is there.
-  bool LookForKnownLines(int64_t since);
+  // The text that comes next is not what stood there. Looks for lines of this log that were read since then, to leave
+  // them out; false where hardly any is there.
+  bool LookForKnownLines(const std::string& log, int64_t since);
   // Whether a file, which is at its start, has no others. They were read as those of this log.
   bool HasOnlyKnownLines(const std::string& log, int64_t since);
   // What comes only once, as the output of a command, may be the end of a log, or several logs, each of which has
   // grown. So each line counts for itself. False where nobody knows the lines.
   bool LeaveOutKnownOutput();
-  // How long the output was that began so; 0 where none did.
+  // How long the one was that began so; 0 where none did.
   uint64_t GetEndOfFormerOutput() const { return knownLines ? knownLines->endBefore : 0; }
   // Says at the end of the output when it counts twice.
   void ReportKnownOutput();
@@ -51,7 +53,7 @@ class LineMemory {
  private:
   // Where the text has changed, lines of it that earlier runs have read are left out up to a place.
   struct LinesToLeaveOut {
-    DigestCounts lines;
+    std::shared_ptr<ReadLines::Known> known;
     uint64_t end;
     bool areNoted = true;    // else all up to there were read: earlier versions did not note them
     uint64_t endBefore = 0;  // of output that began so
@@ -61,6 +63,7 @@ class LineMemory {
   // That comes only once.
   bool IsOutput() const;
   std::string GetNameOfLog() const;
+  std::optional<std::vector<uint64_t>> FindLinesOfShortOutput(uint64_t endBefore);
   void NoteLines(std::string_view lines);
   void NoteLinesBefore(uint64_t end);
   void SkipKnownLines(uint64_t end);
@@ -73,7 +76,8 @@ class LineMemory {
   SeenData& seen;
   std::optional<LineDigests> digests;  // of the lines that are read, to note them; null where nobody will ask
   uint64_t noted = 0;                  // up to here
-  LineSample sample;                   // of them, where the log has no name
+  bool isNewOutput = false;
+  LineSample sample;  // of its lines
   std::optional<LinesToLeaveOut> knownLines;
   uint64_t newAhead = 0;         // so many bytes of the text that comes next are new then
   uint64_t endOfKnownLines = 0;  // when they are behind

@@ -6,7 +6,7 @@
 #include "logs/sources/file_text.h"
 
 constexpr size_t fewestSeconds = 3, fewHours = 2;
-constexpr uint64_t linesOfHourForText = 10;
+constexpr uint64_t linesOfHourForText = 10;  // one text more for so many lines
 
 size_t FirstLines::Add(std::string_view text) {
   constexpr size_t longestBeginning = 8 << 20;
@@ -40,12 +40,12 @@ void LogComparison::AddLine(std::string_view line, uint64_t end) {
   const std::optional<uint64_t> digest = digests.Read(line);
   const LineTime& time = digests.GetTime();
   const bool isKnown = digest && known.Has(*digest);
-  if (isKnown) endOfKnown = end;
   // In a log without dates some lines may have one in their text.
   const bool isNewWithoutDate = !time && !time.clock.empty() && !isKnown;
-  if (numKnown > 0 && (time || isNewWithoutDate)) numBehind++;
+  const bool isNew = !isKnown && (time || isNewWithoutDate);
+  if (numKnown > 0 && isNew && numBehind++ == 0) startOfNew = end - line.size() - 1;
   if (!time || !isKnown) return;
-  numBetween += numKnown > 0 ? numBehind : 1;
+  numBetween += numBehind + 1;
   numBehind = 0;
   numKnown++;
   if (seconds.size() < fewestSeconds) seconds.insert(time.GetSecond());
@@ -57,8 +57,9 @@ void LogComparison::AddLine(std::string_view line, uint64_t end) {
 bool LogComparison::IsMadeOfKnownLines() {
   if (!lastLine.empty()) AddLine(lastLine, length + lastLine.size());
   lastLine.clear();
-  constexpr uint64_t fewestTexts = 3, linesForText = 100;
-  const uint64_t linesForOneText = hours.size() <= fewHours ? linesOfHourForText : linesForText;
-  return numKnown * 10 >= numBetween * 9 && seconds.size() >= fewestSeconds &&
-         texts.size() >= fewestTexts + numKnown / linesForOneText;
+  constexpr uint64_t fewestTexts = 3;
+  // Some logs have hardly anything but checks.
+  const uint64_t moreTexts =
+      hours.size() <= fewHours ? numKnown / linesOfHourForText : std::min(numKnown / 100, 9 + numKnown / 1000);
+  return numKnown * 10 >= numBetween * 9 && seconds.size() >= fewestSeconds && texts.size() >= fewestTexts + moreTexts;
 }

@@ -44,9 +44,9 @@ class LogComparison {
   // say the same again and again, and when summer time ends an hour comes twice.
   bool IsMadeOfKnownLines();
   bool HasOnlyKnownLines() { return IsMadeOfKnownLines() && numBehind == 0 && numKnown == numBetween; }
-  // Behind the last known line, in bytes from the start. Nowhere when the log ends with it: more of them may come, as
-  // in a copy that is being written.
-  uint64_t GetEndOfKnown() const { return numBehind > 0 ? endOfKnown : UINT64_MAX; }
+  // Before the first new line behind the last known one, in bytes from the start. Nowhere when the log has none: more
+  // known ones may come, as in a copy that is being written.
+  uint64_t GetEndOfKnown() const { return numBehind > 0 ? startOfNew : UINT64_MAX; }
 
  private:
   void AddLine(std::string_view line, uint64_t end);
@@ -55,7 +55,7 @@ class LogComparison {
   const DigestCounts& known;
   uint64_t length = 0;
   std::string lastLine;  // it may lack its end
-  uint64_t endOfKnown = 0;
+  uint64_t startOfNew = 0;
   uint64_t numKnown = 0, numBetween = 0;  // from the first known line to the last one
   uint64_t numBehind = 0;                 // since then
   std::set<uint64_t> seconds, hours;      // of known lines, as many as matter

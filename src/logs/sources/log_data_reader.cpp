@@ -49,8 +49,11 @@ bool LogDataReader::OpenFile() {
   const bool opened = hasFile = source.OpenNextFile();
   if (seen) NoteFinishedFile(opened ? source.GetFileState() : "");
   if (!opened) {
+    for (const auto& [number, part] : changedParts) seen->Rename(number, part);
     // A log that is read without its rotated parts loses what it had between the last run and the rotation.
-    std::erase_if(begunAnew, [&](const auto& log) { return copiedElsewhere.contains(log.second); });
+    std::erase_if(begunAnew, [&](const auto& log) {
+      return copiedElsewhere.contains(log.second) || changedParts.contains(log.second);
+    });
     if (!begunAnew.empty() && !source.HasNewFiles())
       ReportUnreadParts(ctx, source.profile, *seen, std::exchange(begunAnew, {}));
     return false;
@@ -128,7 +131,8 @@ bool LogDataReader::SkipSeenData() {
     return true;
   }
   const uint64_t nuls = text.GetLeadingNuls();
-  if (const SeenDataRecord* record = FindRecord(*seen)) {
+  const SeenDataRecord* record = FindRecord(*seen);
+  if (record) {
     lines->GoOnBehind(*record);
   } else if (nuls > 0) {
     SkipTextAfter(nuls);
@@ -137,8 +141,7 @@ bool LogDataReader::SkipSeenData() {
   }
   if (text.GetPosition() == 0) {
     const std::string pathname = source.GetTypeName();
-    const int64_t since = FindEarliestKnown(text.GetBeginning(), FindLatestTime(source));
-    const bool isNew = !lines->LookForKnownLines(since) && source.mode == ReadMode::New;
+    const bool isNew = !LookForKnownLines() && source.mode == ReadMode::New;
     const SeenDataRecord* former = isNew ? seen->FindNewestRecordOf(pathname) : nullptr;
     if (former) begunAnew[pathname] = former->number;
     return true;
@@ -146,13 +149,56 @@ bool LogDataReader::SkipSeenData() {
   DebugLine(Debug::LogSources, "Seen before: ", text.GetPosition(), " bytes of ", source.GetTypeName());
   skippedBeginning = std::string_view(text.GetBeginning()).substr(0, text.GetPosition());
   lines->MarkKnown();
+  // A backup may be back in place of a log that was changed since then: its rest may have been read there.
+  const bool isBack = record && seen->FindNewestRecordOf(record->logFilename) != record;
+  if (isBack && source.mode == ReadMode::New) lines->LookForKnownLines(source.GetNameOfLog(), FindStartOfMemory());
   return true;
+}
+
+// When the lines of the file can have been read at the earliest.
+int64_t LogDataReader::FindStartOfMemory() const {
+  return FindEarliestKnown(text.GetBeginning(), FindLatestTime(source));
+}
+
+// In a file that is read from its start: under the name of its log, and where it has come from another folder under
+// that which it had there.
+bool LogDataReader::LookForKnownLines() {
+  const std::string pathname = source.GetTypeName(), log = source.GetNameOfLog();
+  const int64_t since = FindStartOfMemory();
+  const bool isFound = lines->LookForKnownLines(log, since);
+  if (source.mode != ReadMode::New || !source.IsLocalFile()) return isFound;
+  if (isFound) {
+    if (log != pathname) NoteChangedPart(log);
+    return true;
+  }
+  const std::string newestPart = FindNameOfLog(pathname, [](const std::string&) { return true; });
+  if (FileExists(newestPart)) return false;
+  const auto [known, isFirst] = movedLogs.try_emplace(newestPart);
+  if (isFirst) known->second = FindMovedLogs(ctx, source.profile, *seen, begunAnew, newestPart);
+  for (const std::string& moved : known->second) {
+    if (!lines->LookForKnownLines(moved, since)) continue;
+    NoteChangedPart(moved);
+    return true;
+  }
+  return false;
+}
+
+// The file is what this log was, unless that is still in its place.
+void LogDataReader::NoteChangedPart(const std::string& log) {
+  if (!lines->IsLeavingOut()) return;
+  const auto anew = begunAnew.find(log);
+  const SeenDataRecord* newest = seen->FindNewestRecordOf(log);
+  if (anew != begunAnew.end()) {
+    changedParts[anew->second] = source.GetTypeName();
+  } else if (newest && HasLeftItsPlace(ctx, source.profile, *seen, *newest)) {
+    changedParts[newest->number] = source.GetTypeName();
+  }
 }
 
 const SeenDataRecord* LogDataReader::FindRecord(const SeenData& records) {
   const std::string beginning = text.FindBeginning();
   const std::vector<const SeenDataRecord*> found = records.FindRecords(beginning);
-  const int64_t earliest = found.empty() ? 0 : FindEarliestKnown(beginning, FindLatestTime(source));
+  const int64_t earliest = found.empty() ? 0 : FindStartOfMemory();
   for (const SeenDataRecord* record : found) {
     if (record->readAt > 0 && record->readAt < earliest) continue;
     StopIfCancelled();

@@ -7,6 +7,7 @@
 #include <set>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "logs/sources/file_text.h"
 #include "logs/sources/line_memory.h"
@@ -55,6 +56,9 @@ class LogDataReader {
   bool BeginFile();
   void NoteFinishedFile(const std::string& nextState);
   bool SkipSeenData();
+  int64_t FindStartOfMemory() const;
+  bool LookForKnownLines();
+  void NoteChangedPart(const std::string& log);
   bool SkipKnownText(const SeenDataRecord& record);
   void SkipTextAfter(uint64_t nuls);
   bool IsOldCopy(const SeenDataRecord& record);
@@ -72,5 +76,7 @@ class LogDataReader {
   bool isFinished = true;                     // all text of the file, up to the last one in an archive, was processed
   std::map<std::string, uint64_t> begunAnew;  // files that had other contents before: the numbers of their records
   std::set<uint64_t> copiedElsewhere;         // the numbers of records whose text is in another folder now
+  std::map<uint64_t, std::string> changedParts;  // of records whose text was changed and moved: its path now
+  std::map<std::string, std::vector<std::string>> movedLogs;  // as FindMovedLogs gave them
   std::string_view skippedBeginning;
 };

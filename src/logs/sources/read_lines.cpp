@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <bit>
 #include <bitset>
+#include <cstddef>
 #include <cstring>
 #include <ctime>
 
@@ -71,12 +72,12 @@ int64_t GetTimeOfLines(std::string_view beginning, int64_t written) {
   return written == 0 || HaveYears(beginning).value_or(true) ? now : std::min(now, written);
 }
 
-DigestCounts::DigestCounts(uint64_t mostDigests) : slots(std::bit_ceil(std::max(mostDigests * 3 / 2, countMask + 1))) {}
+DigestCounts::DigestCounts(uint64_t mostDigests) : slots(std::bit_ceil(std::max(mostDigests * 3 / 2, lastBits + 1))) {}
 
 const uint64_t& DigestCounts::Find(uint64_t digest) const {
   const size_t mask = slots.size() - 1;
   size_t slot = digest & mask;
-  while (slots[slot] != 0 && ((slots[slot] ^ digest) & ~countMask) != 0) slot = (slot + 1) & mask;
+  while (slots[slot] != 0 && ((slots[slot] ^ digest) & ~lastBits) != 0) slot = (slot + 1) & mask;
   return slots[slot];
 }
 
@@ -85,7 +86,7 @@ void DigestCounts::Add(std::span<const uint64_t> digests) {
   for (size_t i = 0; i < digests.size(); i++) {
     if (i + ahead < digests.size()) __builtin_prefetch(&slots[digests[i + ahead] & (slots.size() - 1)]);
     auto& slot = const_cast<uint64_t&>(Find(digests[i]));
-    if (slot == 0) slot = digests[i] & ~countMask;
+    if (slot == 0) slot = digests[i] & ~lastBits;
     if ((slot & countMask) < countMask) slot++;
   }
 }
@@ -93,7 +94,8 @@ void DigestCounts::Add(std::span<const uint64_t> digests) {
 bool DigestCounts::Take(uint64_t digest) {
   auto& slot = const_cast<uint64_t&>(Find(digest));
   if ((slot & countMask) == 0) return false;
-  slot--;
+  slot = (slot - 1) | takenMark;
+  numTaken++;
   return true;
 }
 
@@ -126,10 +128,13 @@ uint64_t ReadLines::GetDigestOfName(std::string_view name) const {
 void ReadLines::StartLog(std::string_view name, int64_t time) {
   log = GetDigestOfName(name);
   readAt = time;
+  logsOfRun.insert(log);
 }
 
 void ReadLines::Add(uint64_t digest) {
-  if (waiting.empty() || waiting.back().log != log || waiting.back().readAt != readAt) {
+  const bool goesOn = !waiting.empty() && waiting.back().log == log && waiting.back().readAt == readAt &&
+                      waiting.back().numLines < mostLinesOfPart;
+  if (!goesOn) {
     waiting.push_back({{log, readAt, 0}, {}});
     logs.insert(log);
   }
@@ -139,7 +144,7 @@ void ReadLines::Add(uint64_t digest) {
 }
 
 void ReadLines::Store(const std::string& directory, unsigned permissions) {
-  if (waiting.empty() && file.IsOpen()) return;
+  if (waiting.empty() && renewed.empty() && file.IsOpen()) return;
   const std::string path = directory + fileName;
   if (!file.IsOpen()) {
     CreateParentDirectories(path);
@@ -155,7 +160,13 @@ void ReadLines::Store(const std::string& directory, unsigned permissions) {
     WriteBytes(stream, part.digests.data(), length);
     size += sizeof(PartHeader) + length;
   }
+  for (size_t part : renewed) {  // whether these count or not, no line is lost
+    const StoredPart& known = stored[part];
+    fseeko(stream, static_cast<off_t>(known.place - sizeof(PartHeader) + offsetof(PartHeader, readAt)), SEEK_SET);
+    WriteBytes(stream, &known.readAt, sizeof(known.readAt));
+  }
   stream.Close();
+  renewed.clear();
   waiting.clear();
   numWaiting = 0;
 }
@@ -165,7 +176,7 @@ const std::vector<ReadLines::StoredPart>& ReadLines::GetStoredParts() const {
   std::string block;
   uint64_t blockStart = 0;
   while (endOfStored < size) {
-    constexpr uint64_t blockSize = 64 << 10;  // small parts are many
+    constexpr uint64_t blockSize = 4 << 10;  // small parts are many
     if (endOfStored + sizeof(PartHeader) > blockStart + block.size()) {
       blockStart = endOfStored;
       block.resize(std::min(blockSize, size - blockStart));
@@ -200,24 +211,34 @@ void ReadLines::ReadPart(const StoredPart& part, const std::function<void(std::s
   }
 }
 
+std::vector<const ReadLines::WaitingPart*> ReadLines::FindWaitingParts(uint64_t digestOfName, int64_t since) const {
+  std::vector<const WaitingPart*> parts;
+  for (const WaitingPart& part : waiting) {
+    if (part.log == digestOfName && part.GetTime() >= since) parts.push_back(&part);
+  }
+  return parts;
+}
+
 ReadLines::Known ReadLines::Find(std::string_view name, int64_t since, const std::vector<uint64_t>* wanted) const {
   const uint64_t digestOfName = GetDigestOfName(name);
+  const std::vector<const WaitingPart*> newest = FindWaitingParts(digestOfName, since);
   uint64_t numLines = 0;
-  const auto isNeeded = [&](const PartHeader& part) {
-    const bool isOfLog = part.log == digestOfName && part.readAt >= since;
-    if (isOfLog) numLines += part.numLines;
-    return isOfLog && numLines <= mostLinesOfLog;
-  };
-  std::vector<const WaitingPart*> newest;
-  for (const WaitingPart& part : waiting) {
-    if (isNeeded(part)) newest.push_back(&part);
-  }
+  for (const WaitingPart* part : newest) numLines += part->numLines;
   std::vector<const StoredPart*> older;
   const std::vector<StoredPart>& all = GetStoredParts();
   for (auto part = all.rbegin(); part != all.rend(); ++part) {
-    if (isNeeded(*part)) older.push_back(&*part);
+    if (part->log != digestOfName || part->GetTime() < since) continue;
+    numLines += part->numLines;
+    if (numLines <= mostLinesOfLog) older.push_back(&*part);
   }
+  Known known = Count(newest, older, wanted);
+  known.areAll = numLines <= mostLinesOfLog;
+  return known;
+}
 
+ReadLines::Known ReadLines::Count(const std::vector<const WaitingPart*>& newest,
+                                  const std::vector<const StoredPart*>& older,
+                                  const std::vector<uint64_t>* wanted) const {
   // Most lines are no wanted ones, as their last bits tell.
   std::bitset<1 << 16> lastBits;
   DigestCounts those(wanted ? wanted->size() : 0);
@@ -227,7 +248,10 @@ ReadLines::Known ReadLines::Find(std::string_view name, int64_t since, const std
   }
   const auto isWanted = [&](uint64_t digest) { return lastBits[digest % lastBits.size()] && those.Has(digest); };
 
-  Known known{DigestCounts(wanted ? wanted->size() : std::min(numLines, mostLinesOfLog)), numLines <= mostLinesOfLog};
+  uint64_t numLines = 0;
+  for (const WaitingPart* part : newest) numLines += part->numLines;
+  for (const StoredPart* part : older) numLines += part->numLines;
+  Known known{DigestCounts(wanted ? wanted->size() : numLines)};
   std::vector<uint64_t> found;
   const auto use = [&](std::span<const uint64_t> digests) {
     if (!wanted) return known.lines.Add(digests);
@@ -240,6 +264,79 @@ ReadLines::Known ReadLines::Find(std::string_view name, int64_t since, const std
   return known;
 }
 
+std::shared_ptr<ReadLines::Known> ReadLines::FindOutput(std::string_view name, bool haveYears,
+                                                        const std::vector<uint64_t>* wanted) {
+  const uint64_t digestOfName = GetDigestOfName(name);
+  output = {};
+  output.now = readAt;
+  GetStoredParts();
+  for (size_t part = stored.size(); part-- > 0;) {
+    if (stored[part].log != digestOfName) continue;
+    output.parts.push_back(part);
+    output.last = std::max(output.last, stored[part].GetTime());
+  }
+  // Earlier versions did not know when a line came last: it may have been the last time.
+  const auto getTime = [&](size_t part) { return stored[part].IsOutput() ? stored[part].GetTime() : output.last; };
+  std::ranges::stable_sort(output.parts, std::greater(), getTime);
+
+  // A server may be silent for some days. What has not come for longer will hardly come again: a part of it has to do.
+  constexpr int64_t day = 24 * 3600, week = 7 * day, month = 31 * day, nearlyAYear = 300 * day;
+  constexpr uint64_t mostAfterWeek = 4 << 20;
+  const int64_t since =
+      haveYears ? output.last - month : std::max<int64_t>(output.last - week, time(nullptr) - nearlyAYear);
+  std::vector<const StoredPart*> parts;
+  uint64_t numLines = 0;
+  bool areAll = true;
+  for (size_t part : output.parts) {
+    const int64_t time = getTime(part);
+    numLines += stored[part].numLines;
+    const bool isTooMuch = numLines > (time < output.last - week ? mostAfterWeek : mostLinesOfLog);
+    if (isTooMuch && time == output.last) areAll = false;
+    if (isTooMuch || time < since) break;
+    parts.push_back(&stored[part]);
+  }
+  output.numKnownParts = parts.size();
+  output.known = std::make_shared<Known>(Count(FindWaitingParts(digestOfName, 0), parts, wanted));
+  output.known->areAll = areAll;
+  return output.known;
+}
+
+void ReadLines::SetTimeOfOutput(size_t part, int64_t time) {
+  stored[part].readAt = time | outputMark;
+  renewed.insert(part);
+}
+
+void ReadLines::RenewLastOutput() {
+  for (size_t part : output.parts) {
+    if (!stored[part].IsOutput() || stored[part].GetTime() == output.last) SetTimeOfOutput(part, output.now);
+  }
+  output = {};
+}
+
+void ReadLines::NoteOutput() {
+  if (!output.known || output.known->lines.GetNumTaken() == output.numNoted) return;
+  output.numNoted = output.known->lines.GetNumTaken();
+  for (size_t i = 0; i < output.numKnownParts; i++) {
+    const StoredPart& part = stored[output.parts[i]];
+    bool hasComeAgain = false;
+    const auto look = [&](std::span<const uint64_t> digests) {
+      hasComeAgain = hasComeAgain || std::ranges::any_of(digests, [&](uint64_t digest) {
+                       return output.known->lines.WasTaken(digest);
+                     });
+    };
+    if (part.readAt != output.now) ReadPart(part, look);
+    if (hasComeAgain) SetTimeOfOutput(output.parts[i], output.now);
+  }
+}
+
+void ReadLines::EndOutput(bool isComplete) {
+  NoteOutput();
+  for (size_t part : output.parts) {
+    if (isComplete && !stored[part].IsOutput()) SetTimeOfOutput(part, stored[part].readAt);
+  }
+  output = {};
+}
+
 size_t ReadLines::CountInOtherLogs(const std::vector<uint64_t>& wanted) const {
   DigestCounts those(wanted.size());
   those.Add(wanted);
@@ -247,7 +344,7 @@ size_t ReadLines::CountInOtherLogs(const std::vector<uint64_t>& wanted) const {
   uint64_t numLines = 0;
   const std::vector<StoredPart>& all = GetStoredParts();
   for (auto part = all.rbegin(); part != all.rend() && numLines < mostLinesOfLog; ++part) {
-    if (part->log == log) continue;
+    if (logsOfRun.contains(part->log)) continue;
     numLines += part->numLines;
     ReadPart(*part, [&](std::span<const uint64_t> digests) {
       for (uint64_t digest : digests) numKnown += those.Take(digest);
@@ -258,9 +355,9 @@ size_t ReadLines::CountInOtherLogs(const std::vector<uint64_t>& wanted) const {
 
 void ReadLines::ForgetOldLines(const std::string& directory, unsigned permissions) {
   const bool areKnown = endOfStored > startSize;  // else it would take long to go through them
-  if (!areKnown) return;
+  if (!areKnown || output.known) return;
   constexpr int64_t longestMemory = 400 * 24 * 3600;
-  const auto isOld = [now = time(nullptr)](const PartHeader& part) { return part.readAt < now - longestMemory; };
+  const auto isOld = [now = time(nullptr)](const PartHeader& part) { return part.GetTime() < now - longestMemory; };
   uint64_t numLines = 0, numOld = 0;
   for (const StoredPart& part : GetStoredParts()) {
     numLines += part.numLines;

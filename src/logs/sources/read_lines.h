@@ -2,7 +2,9 @@
 
 #include <cstdint>
 #include <functional>
+#include <memory>
 #include <optional>
+#include <set>
 #include <span>
 #include <string>
 #include <string_view>
@@ -56,14 +58,17 @@ class DigestCounts {
   bool Has(uint64_t digest) const { return (Find(digest) & countMask) > 0; }
   // False where it was not read, or was taken as often as that.
   bool Take(uint64_t digest);
+  bool WasTaken(uint64_t digest) const { return (Find(digest) & takenMark) != 0; }
+  uint64_t GetNumTaken() const { return numTaken; }
 
  private:
-  static constexpr uint64_t countMask = 0xFFFF;
+  static constexpr uint64_t countMask = 0x7FFF, takenMark = 0x8000, lastBits = countMask | takenMark;
 
   // Its slot, or the free one that it may have.
   const uint64_t& Find(uint64_t digest) const;
 
-  std::vector<uint64_t> slots;  // a digest, with the count in place of its last bits, which tell the slot
+  std::vector<uint64_t> slots;  // a digest, with count and mark in place of its last bits, which tell the slot
+  uint64_t numTaken = 0;
 };
 
 // Some of many lines, evenly spread.
@@ -83,7 +88,9 @@ class LineSample {
 //   the secret of the digests  2 x 8 bytes
 //   parts, each with
 //     digest of the log's name 8
-//     when it was read         8   seconds since 1970; without years in its dates: when it was written last
+//     when it was read         8   seconds since 1970; without years in its dates: when it was written last; of what
+//                                  comes only once, as the output of a command: when one of its lines came last, with
+//                                  `outputMark`, which earlier versions did not set
 //     number of lines          8
 //     their digests            8 each
 class ReadLines {
@@ -100,6 +107,8 @@ class ReadLines {
 
   // The lines that are added next are of this log, and count as read at this time.
   void StartLog(std::string_view name, int64_t time);
+  // The same for what comes only once.
+  void StartOutput(std::string_view name, int64_t time) { StartLog(name, time | outputMark); }
   void Add(uint64_t digest);
   bool AreManyWaiting() const { return numWaiting >= mostWaiting; }
   // Writes them into the file in this directory, which is made where there is none. They count with its new size.
@@ -111,22 +120,36 @@ class ReadLines {
 
   struct Known {
     DigestCounts lines;
-    bool areAll;  // else there are older ones, which nobody looks at
+    bool areAll = true;  // else there are older ones, which nobody looks at
   };
   // The newest lines of a log that were read since then; only these, unless it is null.
   Known Find(std::string_view name, int64_t since, const std::vector<uint64_t>* wanted) const;
   bool Has(std::string_view name) const;
-  // How many of these were read in other logs than the one that is being read.
+  // How many of these were read in logs that the run has not come to.
   size_t CountInOtherLogs(const std::vector<uint64_t>& wanted) const;
+
+  // The lines of an output that came lately, which is within a month before the last time; only these, unless it is
+  // null. Those that are taken from there have come again.
+  std::shared_ptr<Known> FindOutput(std::string_view name, bool haveYears, const std::vector<uint64_t>* wanted);
+  // All that came last has come again.
+  void RenewLastOutput();
+  // Notes for Store which lines have come again. At the end of the output the others are forgotten.
+  void NoteOutput();
+  void EndOutput(bool isComplete);
 
  private:
   static constexpr size_t mostWaiting = 1 << 20;
+  static constexpr size_t mostLinesOfPart = 16 << 10;  // which have one time
   static constexpr uint64_t startSize = sizeof(HashSeeds);
+  static constexpr int64_t outputMark = int64_t{1} << 62;
 
   struct PartHeader {
     uint64_t log;
     int64_t readAt;
     uint64_t numLines;
+
+    bool IsOutput() const { return (readAt & outputMark) != 0; }
+    int64_t GetTime() const { return readAt & ~outputMark; }
   };
   struct StoredPart : PartHeader {
     uint64_t place;  // of its digests in the file
@@ -134,10 +157,23 @@ class ReadLines {
   struct WaitingPart : PartHeader {
     std::vector<uint64_t> digests;
   };
+  // The output that is being read, as far as it was looked for.
+  struct Output {
+    std::vector<size_t> parts;  // in `stored`; those whose lines are known come first
+    size_t numKnownParts = 0;
+    int64_t last = 0;  // when it came last
+    int64_t now = 0;
+    std::shared_ptr<Known> known;
+    uint64_t numNoted = 0;  // lines that have come again
+  };
 
   uint64_t GetDigestOfName(std::string_view name) const;
   const std::vector<StoredPart>& GetStoredParts() const;
   void ReadPart(const StoredPart& part, const std::function<void(std::span<const uint64_t>)>& use) const;
+  Known Count(const std::vector<const WaitingPart*>& newest, const std::vector<const StoredPart*>& older,
+              const std::vector<uint64_t>* wanted) const;
+  std::vector<const WaitingPart*> FindWaitingParts(uint64_t digestOfName, int64_t since) const;
+  void SetTimeOfOutput(size_t part, int64_t time);
 
   HashSeeds secret;
   Descriptor file;
@@ -150,4 +186,7 @@ class ReadLines {
   size_t numWaiting = 0;
   uint64_t log = 0;  // that is being read
   int64_t readAt = 0;
+  std::unordered_set<uint64_t> logsOfRun;
+  Output output;
+  std::set<size_t> renewed;  // stored parts with a new time
 };

@@ -21,16 +21,22 @@ std::string GetFolder(const std::string& path) {
   return path.substr(0, path.rfind('/') + 1);
 }
 
+// A file, or all of a folder, whose path ends with "/", and of those below it.
+std::unique_ptr<LogSource> CreateLocalSource(RunContext& ctx, Profile* profile, const std::string& path) {
+  const OwnedNode entry(NewStringNode(ctx, ""));
+  SetNodeString(entry.get(), "type", "local");
+  SetNodeString(entry.get(), "pathname", path);
+  SetNodeBool(entry.get(), "process_subdirectories", path.ends_with('/'));
+  auto source = CreateLogSource(entry.get(), ReadMode::Sample);
+  source->profile = profile;
+  return source;
+}
+
 // The files that logs of a folder were when they were read last, by the names of the logs, as far as they have a rest
 // that was not read. Those that are found nowhere stay among the logs.
 std::map<std::string, std::string> FindUnreadParts(RunContext& ctx, Profile* profile, const SeenData& seen,
                                                    const std::string& folder, std::map<std::string, uint64_t>& logs) {
-  const OwnedNode entry(NewStringNode(ctx, ""));
-  SetNodeString(entry.get(), "type", "local");
-  SetNodeString(entry.get(), "pathname", folder);
-  SetNodeBool(entry.get(), "process_subdirectories", true);
-  const auto source = CreateLogSource(entry.get(), ReadMode::Sample);
-  source->profile = profile;
+  const auto source = CreateLocalSource(ctx, profile, folder);
   LogDataReader reader(*source);
   std::map<std::string, std::string> parts;
   std::string rest(1024, '\0');
@@ -62,7 +68,48 @@ bool IsPackedPartKnown(const SeenData& seen, const std::string& folder, const st
   });
 }
 
+// How many folders two paths have in common, from the top and from their ends.
+size_t CountCommonFolders(std::string_view path, std::string_view other) {
+  const auto countEqual = [](auto begin, auto end, auto otherBegin, auto otherEnd) {
+    return std::count(begin, std::mismatch(begin, end, otherBegin, otherEnd).first, '/');
+  };
+  return static_cast<size_t>(countEqual(path.begin(), path.end(), other.begin(), other.end()) +
+                             countEqual(path.rbegin(), path.rend(), other.rbegin(), other.rend()));
+}
+
 }  // namespace
+
+bool HasLeftItsPlace(RunContext& ctx, Profile* profile, const SeenData& seen, const SeenDataRecord& record) {
+  if (!record.logFilename.starts_with('/')) return false;  // on another machine
+  if (!FileExists(record.logFilename)) return true;
+  std::vector<MissingLogData>& missing = ctx.State<LogSourceState>().missingData;
+  const size_t numMissing = missing.size();
+  bool isThere = true;
+  try {
+    const auto source = CreateLocalSource(ctx, profile, record.logFilename);
+    LogDataReader reader(*source);
+    const SeenDataRecord* found = reader.NextFile() ? reader.FindRecord(seen) : nullptr;
+    isThere = found && found->number == record.number;
+  } catch (const Error&) {  // nobody knows
+  }
+  missing.resize(numMissing);
+  return !isThere;
+}
+
+std::vector<std::string> FindMovedLogs(RunContext& ctx, Profile* profile, const SeenData& seen,
+                                       const std::map<std::string, uint64_t>& begunAnew, const std::string& log) {
+  std::vector<std::string> nearest;
+  size_t mostCommon = 0;
+  for (const SeenDataRecord* record : seen.FindNewestRecordsOfName(log.substr(GetFolder(log).size()))) {
+    const size_t common = CountCommonFolders(log, record->logFilename);
+    if (record->logFilename == log || common < mostCommon) continue;
+    if (!begunAnew.contains(record->logFilename) && !HasLeftItsPlace(ctx, profile, seen, *record)) continue;
+    if (common > mostCommon) nearest.clear();
+    mostCommon = common;
+    nearest.push_back(record->logFilename);
+  }
+  return nearest;
+}
 
 void ReportUnreadParts(RunContext& ctx, Profile* profile, const SeenData& seen,
                        const std::map<std::string, uint64_t>& logs) {

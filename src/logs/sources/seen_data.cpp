@@ -183,6 +183,23 @@ const SeenDataRecord* SeenData::FindNewestRecordOf(std::string_view name) const 
   return found == newestOfNames.end() ? nullptr : found->second;
 }
 
+std::vector<const SeenDataRecord*> SeenData::FindNewestRecordsOfName(std::string_view fileName) const {
+  std::vector<const SeenDataRecord*> found;
+  for (const auto& [path, record] : newestOfNames) {
+    if (std::string_view(path).substr(path.rfind('/') + 1) == fileName) found.push_back(record);
+  }
+  return found;
+}
+
+void SeenData::Rename(uint64_t number, const std::string& newName) {
+  const auto known = byNumber.find(number);
+  if (known == byNumber.end()) return;
+  SeenDataRecord& record = known->second->second;
+  ForgetName(record);
+  record.logFilename = newName;
+  NoteName(record);
+}
+
 const SeenDataRecord* SeenData::AddRecord(const sstring& key, SeenDataRecord record) {
   Records::value_type& added = *records.emplace(key, std::move(record));
   byNumber[added.second.number] = &added;
@@ -205,11 +222,7 @@ bool SeenData::SkipFinished(const sstring& fileState, const sstring& name, bool 
   const auto known = file->second == 0 ? byNumber.end() : byNumber.find(file->second);
   if (known != byNumber.end() && !known->second->second.hasLines && !mayLackLines) return false;
   finished.insert(*file);
-  if (known == byNumber.end() || known->second->second.logFilename == name) return true;
-  SeenDataRecord& record = known->second->second;
-  ForgetName(record);
-  record.logFilename = name;
-  NoteName(record);
+  if (known != byNumber.end() && known->second->second.logFilename != name) Rename(file->second, name);
   return true;
 }
 
@@ -265,6 +278,7 @@ void SeenData::UpdateSeenDataRecord() {
 void SeenData::Save(Profile& profile) {
   UpdateSeenDataRecord();
   isWorthSaving = false;
+  lines.NoteOutput();
   StoreLines(profile);
   if (mode == ReadMode::New)
     lines.ForgetOldLines(profile.GetMainDirectory(),

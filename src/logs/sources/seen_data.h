@@ -56,6 +56,10 @@ class SeenData {
   std::vector<const SeenDataRecord*> FindRecords(std::string_view beginning) const;
   // The newest one of a file of this name, or null.
   const SeenDataRecord* FindNewestRecordOf(std::string_view pathname) const;
+  // The same of all files that have this name, in any folder.
+  std::vector<const SeenDataRecord*> FindNewestRecordsOfName(std::string_view fileName) const;
+  // The file of this record has another name now.
+  void Rename(uint64_t number, const std::string& pathname);
   // The current file is that of this record.
   void GoOnWith(const SeenDataRecord& record);
   // Brings the records up to date with the current file.

@@ -63,7 +63,8 @@ class CommandLogSource : public LogSource {
     if (n > 0) return n;
     close(output);
     const int status = WaitForEnd();
-    if (status == 0) return 0;
+    hasFailed = status != 0;
+    if (!hasFailed) return 0;
     // What the shell says of a command that it cannot run.
     const bool cannotRun = WIFEXITED(status) && (WEXITSTATUS(status) == 126 || WEXITSTATUS(status) == 127);
     ReportMissingLogData(ctx,
@@ -71,6 +72,7 @@ class CommandLogSource : public LogSource {
                          {command, DescribeStatus(status)});
     return 0;
   }
+  bool IsComplete() const override { return !hasFailed; }
   bool IsStream() const override { return process != 0; }
   bool IsSilent(int milliseconds) override { return process != 0 && IsSilentFor(output, milliseconds); }
 
@@ -96,7 +98,7 @@ class CommandLogSource : public LogSource {
   }
 
   sstring command;
-  bool started = false;
+  bool started = false, hasFailed = false;
   long process = 0;  // 0 while none runs
   int output = -1;
 };
