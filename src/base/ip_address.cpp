@@ -12,7 +12,7 @@ struct Network {
   uint32_t first = 0, last = 255;  // of the second part
 };
 constexpr Network ownNetworks[] = {
-    {"10."}, {"127."}, {"172.", 16, 31}, {"192.", 168, 168}, {"169.", 254, 254}, {"100.", 64, 127},
+    {"0."}, {"10."}, {"127."}, {"172.", 16, 31}, {"192.", 168, 168}, {"169.", 254, 254}, {"100.", 64, 127},
 };
 
 }  // namespace
@@ -40,6 +40,8 @@ bool IsIPAddress(std::string_view text) {
 }
 
 bool IsOfOwnNetwork(std::string_view address) {
+  constexpr std::string_view firstCharacters = "01:f";  // of all that follows
+  if (address.empty() || firstCharacters.find(address[0]) == std::string_view::npos) return false;
   constexpr std::string_view version4In6 = "::ffff:";
   if (address.starts_with(version4In6)) address.remove_prefix(version4In6.size());
   const auto isInside = [&](const Network& network) {
@@ -49,7 +51,7 @@ bool IsOfOwnNetwork(std::string_view address) {
   };
   if (std::ranges::any_of(ownNetworks, isInside)) return IsNumericIPAddress(address);
   const bool isLocal6 = address.starts_with("fc") || address.starts_with("fd") || address.starts_with("fe80:");
-  return address == "::1" || (isLocal6 && IsIPAddress(address));
+  return address == "::1" || address == "::" || (isLocal6 && IsIPAddress(address));
 }
 
 uint32_t IPStringToNumber(std::string_view text) {

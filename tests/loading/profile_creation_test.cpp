@@ -570,8 +570,8 @@ TEST_F(ProfileCreation, TheFormatIsTheOneThatKnowsTheLines) {
        "hostname", "203.0.113.7"},
       {json + "\"ClientAddress\":\"203.0.113.7:4711\",\"RequestUri\":\"/a\",\"ResponseStatus\":200}\n", "json_access",
        "server_response", "200"},
-      {json +
-           "\"remote_addr\":\"172.18.0.5\",\"http_x_forwarded_for\":\"203.0.113.7\",\"uri\":\"/a\",\"status\":200}\n",
+      {json + "\"remote_addr\":\"172.18.0.5\",\"http_x_forwarded_for\":\"\\\"x, "
+              "203.0.113.7\",\"uri\":\"/a\",\"status\":200}\n",
        "json_access", "hostname", "203.0.113.7"},
       {json + "\"remote_ip\":\"203.0.113.7\",\"path\":\"/a\",\"status\":200,\"redis_read_bytes\":99}\n", "json_access",
        "size", ""},

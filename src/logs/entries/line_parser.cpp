@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <utility>
 
 #include "base/debug_output.h"
 #include "base/ip_address.h"
@@ -32,12 +33,21 @@ class ColumnCutter {
   std::string_view SkipToClient() {
     constexpr std::string_view unnamed = " - ";
     const size_t firstEnd = std::min(line.find(' '), line.size());
-    if (line.substr(firstEnd).starts_with(unnamed)) return {};
+    if (line.substr(firstEnd).starts_with(unnamed)) {
+      endOfClient = firstEnd;
+      return {};
+    }
     const std::string_view columns = line.substr(0, FindDate());
     const size_t end = columns.find(unnamed);
-    if (end == columns.npos || end + unnamed.size() == columns.size()) return TakeVirtualHost();
-    const auto startOfWord = [&](size_t last) { return line.rfind(' ', last) + 1; };
-    at = startOfWord(end - 1);
+    const size_t last = columns.find_last_not_of(' ', end);
+    if (end == columns.npos || end + unnamed.size() == columns.size() || last == columns.npos) {
+      const std::string_view site = TakeVirtualHost();
+      endOfClient = FindEndOfList(at + 1);
+      return site;
+    }
+    endOfClient = last + 1;
+    const auto startOfWord = [&](size_t place) { return line.rfind(' ', place) + 1; };
+    at = startOfWord(last);
     while (at > 1 && line[at - 2] == ',') at = startOfWord(at - 2);
     return at == firstEnd + 1 ? VirtualHostOf(line.substr(0, firstEnd)) : std::string_view();
   }
@@ -45,8 +55,7 @@ class ColumnCutter {
   // The whole list. Visitors can send its beginning, so that quotes and brackets are none there.
   std::string_view NextClient() {
     SkipBlanks();
-    const size_t start = at;
-    while (at < line.size() && (!IsBlank(line[at]) || line[at - 1] == ',')) at++;
+    const size_t start = std::exchange(at, std::max(at, endOfClient));
     return line.substr(start, at - start);
   }
 
@@ -66,6 +75,13 @@ class ColumnCutter {
 
  private:
   static constexpr std::array<char, 256> noQuotes{};
+
+  // Without " - " a list goes on to the first word that no comma ends.
+  size_t FindEndOfList(size_t place) const {
+    size_t end = std::min(line.find(' ', place), line.size());
+    while (end < line.size() && line[end - 1] == ',') end = std::min(line.find(' ', end + 1), line.size());
+    return end;
+  }
 
   // Where the bracket of the next date is, or else the end of the line. Anybody can send a user name with brackets; but
   // servers escape quotes, so that the first one behind a bracket is that of the request.
@@ -188,15 +204,15 @@ class ColumnCutter {
   TextArena& texts;
   const std::array<char, 256>& closingQuotes;
   size_t at = 0;
+  size_t endOfClient = 0;
 };
 
 // "[Fri Mar 01 04:05:06 2024] [error] ...", "[01-Mar-2024 04:05:06 UTC] PHP Warning: ..."
 bool BeginsWithTime(std::string_view line) {
-  const std::string_view start = line.substr(0, line.find(']'));
-  const size_t colon = start.find(':');
   constexpr size_t hour = 3;  // with the blank in front of it
-  return line.starts_with('[') && colon != start.npos && colon > hour && start[colon - hour] == ' ' &&
-         start.find(':', colon + 1) == colon + hour;
+  const size_t colon = line.find(':'), end = line.find(']');
+  return line.starts_with('[') && end != line.npos && colon < end && colon > hour && line[colon - hour] == ' ' &&
+         line.find(':', colon + 1) == colon + hour;
 }
 
 // Lines of other logs get into the same folder or file, also such with further columns in front of the request. Where a
@@ -205,7 +221,8 @@ bool IsCommonLogFormat(std::string_view line, bool requestFollowsDate) {
   const size_t request = line.find("] \"");
   if (line.starts_with('[') || line.starts_with('"')) {
     const size_t client = line.find(" - ");
-    return client < request && request != line.npos && line.rfind('[', request) > client && !BeginsWithTime(line);
+    return client < request && request != line.npos && line.rfind('[', request) > client &&
+           !BeginsWithTime(line.substr(0, client));
   }
   if (line.find(" [") == line.npos) return false;
   return !requestFollowsDate || request != line.npos || line.find('"') == line.npos;
@@ -294,17 +311,17 @@ void LineParser::FindVisitor(LogEntry& entry, std::string_view clients, std::str
   const std::string_view given = entry.values[host];
   std::string_view visitor = GetFirstClient(given);
   if (IsOfOwnNetwork(visitor)) {
-    std::string_view named = FindOutsideAddress(clients, ", \"");
+    std::string_view named = FindOutsideAddress(clients.empty() ? given : clients, ", \"");
     if (named.empty() && entry.HasValue(layout.forwardedFor))
       named = FindOutsideAddress(entry.values[layout.forwardedFor]);
     if (named.empty()) named = FindOutsideAddressInQuotes(furtherColumns);
     if (!named.empty()) visitor = named;
     // It stood in the place of the site.
-    if (!named.empty() && entry.HasValue(layout.virtualHost) &&
-        GetFirstClient(entry.values[layout.virtualHost]) == named)
+    if (!named.empty() && entry.HasValue(layout.virtualHost) && Contains(entry.values[layout.virtualHost], named))
       entry.StoreView(layout.virtualHost, {});
   }
-  if (visitor != given) entry.SetField(host, visitor);
+  const bool isGiven = visitor.data() == given.data() && visitor.size() == given.size();
+  if (!isGiven) entry.SetField(host, visitor);
 }
 
 void LineParser::StoreWords(LogEntry& entry, const LineColumn& column, std::string_view text) {

@@ -10,7 +10,8 @@ class Profile;
 
 // log.filter_preprocessor: runs on the raw line, before anything is read from it.
 FilterResult ApplyPreprocessorFilter(LogEntry& entry);
-// log.parsing_filters: right after the fields were read from the line.
+// log.parsing_filters: right after the fields were read from the line. Where they are what reads it, the entry gets its
+// visitor behind them.
 FilterResult ApplyParsingFilters(LogEntry& entry);
 // log.filters: when the entry is complete.
 FilterResult ApplyLogFilters(LogEntry& entry);
