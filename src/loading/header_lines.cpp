@@ -81,11 +81,11 @@ bool HeaderLines::BeginsTable(std::string_view line) {
 
 bool HeaderLines::Read(std::string_view line) {
   fileLines++;
-  if (line.empty()) return false;
-  if (isCsv && fileLines == 1 && NamesSeparator(line)) {
-    fileLines = 0;
+  if (isCsv && (IsBlankRow(line) || (fileLines == 1 && NamesSeparator(line)))) {
+    if (fileLines == 1) fileLines = 0;  // the names of the columns come now
     return true;
   }
+  if (line.empty()) return false;
   bool readsFormat = !options.format.ignoreFormatLines;
   if (readsFormat) {
     const LinePlace place = BeginsTable(line) ? LinePlace::BeginsTable : isCsv ? LinePlace::InTable : LinePlace::InLog;

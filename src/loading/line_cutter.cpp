@@ -4,10 +4,11 @@
 #include <cstring>
 
 #include "logs/entries/log_options.h"
+#include "logs/entries/quoted_values.h"
 
 constexpr std::ptrdiff_t longestQuotedLine = 1 << 20;
 
-LineCutter::LineCutter(const LogFormatOptions& options) : newlinesInQuotes(options.allowNewlinesInsideQuotes) {
+LineCutter::LineCutter(const LogFormatOptions& options) : options(options) {
   const std::string& expression = options.ignoreNewlinesAfterLogLineRegexp;
   if (!expression.empty()) continued = CompileRegexp(expression);
 }
@@ -26,14 +27,20 @@ static char* BehindLineEnd(char* lineEnd, char* end) {
   return lineEnd + (both ? 2 : 1);
 }
 
+bool LineCutter::GoesOnBehind(std::string_view text, bool beginsInQuotes) const {
+  const QuotedValues quotes{options.fieldSeparator, options.backslashEscapes};
+  if (options.quotesBeginValues) return quotes.GoOnBehind(text, beginsInQuotes);
+  return beginsInQuotes != (std::ranges::count(text, '"') % 2 == 1);
+}
+
 char* LineCutter::FindEndOutsideQuotes(char* from, char* end, bool last) const {
   char* firstEnd = FindLineEnd(from, end);
-  if (!newlinesInQuotes) return firstEnd;
+  if (!options.allowNewlinesInsideQuotes) return firstEnd;
   bool inQuotes = false;
   char* lineEnd = firstEnd;
   for (char* at = from; at < end; at = lineEnd + 1) {
     lineEnd = FindLineEnd(at, end);
-    if (std::count(at, lineEnd, '"') % 2 == 1) inQuotes = !inQuotes;
+    inQuotes = GoesOnBehind({at, lineEnd}, inQuotes);
     if (!inQuotes) return lineEnd;
     if (lineEnd - from > longestQuotedLine) return firstEnd;
   }

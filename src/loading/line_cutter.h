@@ -14,6 +14,7 @@ class LineCutter {
   // Quotes that are never closed, and data that is no text, must not gather in memory: longer lines are cut here.
   static constexpr size_t longestLine = 16 << 20;
 
+  // The options must live as long: a header line may change the separator of a table.
   LineCutter(const LogFormatOptions& options);
 
   // The next line of the data from `at` on, without its end; `at` moves behind it. False when the rest is no whole
@@ -22,8 +23,9 @@ class LineCutter {
 
  private:
   static char* FindLineEnd(char* from, char* end);
+  bool GoesOnBehind(std::string_view text, bool beginsInQuotes) const;
   char* FindEndOutsideQuotes(char* from, char* end, bool last) const;
 
-  bool newlinesInQuotes;
+  const LogFormatOptions& options;
   Regexp continued;  // lines that go on behind their end; not valid without the option
 };

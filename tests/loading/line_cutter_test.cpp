@@ -45,6 +45,13 @@ TEST_F(LineCutterTest, KeepsLinesTogetherThatTheFormatJoins) {
   Expect("a,\"b\nc\"\nd\n", {"a,\"b\nc\"", "d"});
   Expect("a\nb\"\nc\nd", {"a", "b\"", "c", "d"});
 
+  options.fieldSeparator = ",";
+  options.quotesBeginValues = true;
+  Expect("a, \"b\nc\"\"\nd\",e\n27\" f\n\"\"\"g\"\n\\\"h,\"i\\\"\n",
+         {"a, \"b\nc\"\"\nd\",e", "27\" f", "\"\"\"g\"", "\\\"h,\"i\\\""});
+  options.backslashEscapes = true;
+  Expect("\"a\\\"\nb\\\\\"\nc\n", {"\"a\\\"\nb\\\\\"", "c"});
+
   options = {.ignoreNewlinesAfterLogLineRegexp = ":$"};
   Expect("a:\r\nb:\nc\nd", {"a:$$b:$c", "d"});
 }

@@ -417,6 +417,21 @@ TEST_F(ProfileCreation, NamesOfColumnsCountOnlyWhereTheValuesFit) {
       {"name,birthday\nanna,1990-02-03\nben,1950-02-03\n", "name=anna birthday=1990-02-03"},
       {"id|name|seen\n7|a,b|2024-10-26 10:00:00\n", "id=7 name=a,b date_time=26/Oct/2024 10:00:00"},
       {"sep=;\nname;seen\nanna;2024-10-26 10:00:00\n", "name=anna date_time=26/Oct/2024 10:00:00"},
+      {"Date/Time,Calls\n2024-10-26 10:00,3\n", "date_time=26/Oct/2024 10:00:00 calls(Calls)=3"},
+      {"id,closed,created\n1,,2024-10-26\n2,,2024-10-27\n3,2024-10-28,2024-10-27\n",
+       "id=1 closed= date_time=26/Oct/2024 00:00:00"},
+      {"Call date,Duration,From\n2024-10-26,0:05:12,anna\n2024-10-26,1:05:12,ben\n2024-10-26,0:00:09,ben\n",
+       "date_time=26/Oct/2024 00:00:00 duration(Duration)=0:05:12 from(From)=anna"},
+      {"day,item,price\n2024-10-26,27\" Dell,5\n2024-10-27,\"24\"\" Dell\",5\n",
+       "date_time=26/Oct/2024 00:00:00 item=27\" Dell price=5"},
+      {"day,item,price\n2024-10-26,\"27\\\" Dell, new\",5\n",
+       "date_time=26/Oct/2024 00:00:00 item=27\" Dell, new price=5"},
+      {"day,folder,size\n2024-10-26,\"C:\\a\\\",5\n", "date_time=26/Oct/2024 00:00:00 folder=C:\\a\\ size=5"},
+      {"\"\",when,,mpg\nMazda,2024-10-26,1,21\nHonda,2024-10-27,2,30\n",
+       "column_1(column 1)=Mazda date_time=26/Oct/2024 00:00:00 mpg=21"},
+      {",,\nday,item,price\n,,\n2024-10-26,a,5\n;;\n\"\",\"\",\"\"\n", "date_time=26/Oct/2024 00:00:00 item=a price=5"},
+      {"Date,Time,item\n2024-10-26,all day,a\n2024-10-27,10:00,b\n2024-10-28,11:00,b\n",
+       "date_time=26/Oct/2024 00:00:00 item=a"},
       // The sample ends inside a comment.
       {"created,comment\n" + Repeat("2024-10-26 10:00:00,\"a\nb\nc\nd\"\n", 40),
        "date_time=26/Oct/2024 10:00:00 comment=a\nb\nc\nd"},
@@ -741,6 +756,20 @@ TEST_F(ProfileCreation, TheWholeLogSaysWhichNumberIsTheDay) {
     installation.Write("days.csv", log + c.last);
     CreateProfile(ctx, (std::string("t") + c.last).c_str(), Answers(installation.Path() + "days.csv"));
     EXPECT_STREQ(GetNodeString(state.profile, "log.format.date_format"), c.format) << c.last;
+  }
+}
+
+// Tables of months hold the first of each.
+TEST_F(ProfileCreation, FewDaysOfTheMonthTellWhichNumberIsTheDay) {
+  for (const bool isDayFirst : {false, true}) {
+    std::string table = "Date,Sales\n";
+    for (int month = 0; month < 30; month++) {
+      const std::string number = std::to_string(month % 12 + 1), year = std::to_string(2020 + month / 12);
+      table += (isDayFirst ? "1/" + number : number + "/1") + "/" + year + ",5\n";
+    }
+    installation.Write("months.csv", table);
+    CreateProfile(ctx, isDayFirst ? "day" : "month", Answers(installation.Path() + "months.csv"));
+    EXPECT_STREQ(GetNodeString(state.profile, "log.format.date_format"), isDayFirst ? "d/m/yyyy" : "auto");
   }
 }
 

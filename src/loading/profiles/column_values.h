@@ -3,21 +3,19 @@
 #include <string>
 #include <vector>
 
+#include "logs/formats/date_columns.h"
+
 class ConfigNode;
 
 // Tables call their columns anything, so that their values tell what they hold.
 
-// The log fields with a column, and their values in the lines, without empty ones.
-struct ColumnValues {
-  std::string field;
-  std::vector<std::string> values;
-};
+// The log fields, in the order of the profile, and the values that those with a column have in the lines.
 std::vector<ColumnValues> ReadColumnValues(ConfigNode* profile, const std::vector<std::string>& lines);
 
-// Decides what the columns of a table are, whose log fields have the types that their names suggest: only those keep
-// such a type whose values fit. Where the date and the time stand is noted in log.format.date_column and
-// log.format.time_column, which are empty where there is none. All other log fields with a column go.
-void DecideColumns(ConfigNode* profile, const std::vector<ColumnValues>& columns);
+// Decides what the columns of a table with so many rows are, whose log fields have the types that their names suggest:
+// only those keep such a type whose values fit. Where the date and the time stand is noted in log.format.date_column
+// and log.format.time_column, which are empty where there is none. All other log fields with a column go.
+void DecideColumns(ConfigNode* profile, const std::vector<ColumnValues>& columns, size_t rowCount);
 
 // Adds columns that hold numbers to those that may be counted: sizes, which are counted unless somebody says otherwise;
 // with `ofAnyName` all others, too, for users to choose.

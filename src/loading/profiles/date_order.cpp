@@ -14,12 +14,11 @@
 #include "config/log_fields.h"
 #include "config/node_access.h"
 #include "config/profile.h"
-#include "loading/line_cutter.h"
+#include "loading/profiles/file_lines.h"
 #include "logs/entries/log_entries.h"
 #include "logs/entries/log_entry.h"
 #include "logs/entries/log_filters.h"
 #include "logs/entries/log_options.h"
-#include "logs/sources/log_data_reader.h"
 
 namespace {
 
@@ -59,76 +58,64 @@ std::optional<int64_t> GetDay(const Numbers& date, const Order& order) {
 class DateSearch {
  public:
   explicit DateSearch(Profile& profile)
-      : entries(profile), entry(entries.GetFreeLogEntry()), options(profile.Prepared<LogOptions>()) {
+      : options(profile.Prepared<LogOptions>()), entries(profile), entry(entries.GetFreeLogEntry()) {
     const LogFieldNumbers& numbers = profile.GetLogFields().Numbers();
     field = numbers.date == -1 ? numbers.dateTime : numbers.date;
   }
 
-  void Read(std::string_view line) {
+  // Whether the line has another date than those before it.
+  bool Read(std::string_view line) {
     entry->StartLine(line);
-    if (entry->IsRejectedByFormat() || ApplyParsingFilters(*entry) == FilterResult::Reject) return;
-    if (const auto date = ReadDateParts(entry->GetLineValue(field))) dates.insert(*date);
+    if (entry->IsRejectedByFormat() || ApplyParsingFilters(*entry) == FilterResult::Reject) return false;
+    const auto date = ReadDateParts(entry->GetLineValue(field));
+    return date && dates.insert(*date).second;
   }
-  // Until a second date comes.
-  void ReadFiles(LogSource& source);
 
+  const LogOptions& options;
   std::set<Numbers> dates;
 
  private:
-  void ReadFile(LogDataReader& reader);
-
   LogEntries entries;
   LogEntry* entry;
-  const LogOptions& options;
   int field;
 };
 
-void DateSearch::ReadFile(LogDataReader& reader) {
-  constexpr size_t blockSize = 256 << 10;
-  LineCutter cutter(options.format);
-  std::string text;
-  for (size_t n = 1; n > 0;) {
-    const size_t rest = text.size();
-    text.resize(rest + blockSize);
-    n = reader.Read(text.data() + rest, blockSize);
-    text.resize(RemoveHoles(text.data(), rest + n));
-    char* at = text.data();
-    std::string_view line;
-    while (cutter.Next(at, text.data() + text.size(), n == 0, line)) {
-      Read(line);
-      if (dates.size() > 1) return;
-    }
-    text.erase(0, static_cast<size_t>(at - text.data()));
-  }
-}
+// What the dates of a log are in an order of their numbers.
+struct DatedLog {
+  const Order* order;
+  int64_t wrong = 0;  // numbers that are no date
+  int64_t first = INT64_MAX, last = INT64_MIN;
+  std::set<int> daysOfMonth{};
 
-void DateSearch::ReadFiles(LogSource& source) {
-  LogDataReader reader(source);
-  while (dates.size() < 2 && reader.NextFile()) {
-    // What is no file, such as a command, may go on for ever.
-    if (source.GetFileSize() > 0) ReadFile(reader);
-  }
-}
+  int64_t CountDays() const { return last - first + 1; }
+};
 
-// The order that makes dates of the most numbers, and with them the shortest log.
-const Order* FindOrderOfShortestLog(const std::set<Numbers>& dates) {
-  const Order* best = nullptr;
-  std::pair<int64_t, int64_t> fewest;  // of numbers that are no date, then of days
+// Of the orders that make dates of the most numbers, the one with the shortest log, and those that come near it: the
+// log may go on so that they are the better ones.
+std::vector<DatedLog> FindLikelyOrders(const std::set<Numbers>& dates) {
+  std::vector<DatedLog> found;
   for (const Order* order : orders) {
-    int64_t wrong = 0, first = INT64_MAX, last = INT64_MIN;
+    DatedLog log{order};
     for (const Numbers& date : dates) {
       const std::optional<int64_t> day = GetDay(date, *order);
-      if (!day) wrong++;
-      first = std::min(first, day.value_or(first));
-      last = std::max(last, day.value_or(last));
+      if (!day) {
+        log.wrong++;
+        continue;
+      }
+      log.first = std::min(log.first, *day);
+      log.last = std::max(log.last, *day);
+      log.daysOfMonth.insert(date[order->day]);
     }
-    if (first > last) continue;
-    const std::pair cost(wrong, last - first);
-    if (best && cost >= fewest) continue;
-    best = order;
-    fewest = cost;
+    if (!log.daysOfMonth.empty()) found.push_back(std::move(log));
   }
-  return best;
+  const auto cost = [](const DatedLog& log) { return std::pair(log.wrong, log.CountDays()); };
+  std::ranges::stable_sort(found, {}, cost);
+  if (found.empty()) return found;
+  constexpr int64_t near = 4;
+  std::erase_if(found, [best = cost(found[0])](const DatedLog& log) {
+    return log.wrong > best.first || log.CountDays() >= near * best.second;
+  });
+  return found;
 }
 
 // For a log of one day, which was written at `time` at the latest: the order that makes it this day, else the latest
@@ -159,14 +146,18 @@ void ChooseDateOrder(ConfigNode* profile, ConfigNode* answers, const LogSample& 
   for (const LogSample::File& file : sample.files) {
     for (const std::string& line : file.lines) search.Read(line);
   }
-  if (search.dates.size() == 1) {
-    auto source = CreateLogSourcesFromNode(nullptr, answers->FindSubnode("log_source"), ReadMode::Sample);
-    search.ReadFiles(*source);
+  std::vector<DatedLog> likely = FindLikelyOrders(search.dates);
+  if (likely.size() > 1) {
+    ReadFilesAgain(answers, search.options.format, [&](const std::string&, std::string_view line) {
+      if (search.Read(line)) likely = FindLikelyOrders(search.dates);
+      return likely.size() > 1 ? AfterLine::GoOn : AfterLine::Enough;
+    });
   }
-  if (search.dates.empty()) return;
+  if (likely.empty()) return;
   const int64_t latestTime = sample.files[0].latestTime;
+  const auto countDaysOfMonth = [](const DatedLog& log) { return log.daysOfMonth.size(); };
   const Order* order = search.dates.size() > 1
-                           ? FindOrderOfShortestLog(search.dates)
+                           ? std::ranges::min_element(likely, {}, countDaysOfMonth)->order
                            : FindOrderByTime(*search.dates.begin(), latestTime > 0 ? latestTime : time(nullptr));
   if (order == &yearFirst) SetNodeString(profile, "log.format.date_format", "y/m/d");
   if (order == &dayFirst) {

@@ -1,6 +1,5 @@
 #include "loading/profiles/profile_format.h"
 
-#include <algorithm>
 #include <string>
 
 #include "base/errors.h"
@@ -12,6 +11,7 @@
 #include "config/process_state.h"
 #include "config/profile.h"
 #include "loading/profiles/column_values.h"
+#include "loading/profiles/table_sample.h"
 #include "logs/entries/log_options.h"
 #include "logs/formats/format_codes.h"
 #include "logs/formats/format_detection.h"
@@ -45,23 +45,6 @@ void OverlayFormats(ConfigNode* profile, ConfigNode* answers) {
   } else {
     OverlayFormat(profile, GetNodeString(answers, "syslog_format"));
     OverlayFormat(profile, GetNodeString(answers, "syslog_required_format"));
-  }
-}
-
-// In tables a value in quotes, the name of a column too, may go on in the next line.
-void JoinQuotedLines(std::vector<std::string>& lines) {
-  const auto hasOpenQuote = [](const std::string& text) { return std::ranges::count(text, '"') % 2 == 1; };
-  for (size_t i = 0; i < lines.size(); i++) {
-    if (!hasOpenQuote(lines[i])) continue;
-    const auto next = lines.begin() + static_cast<ptrdiff_t>(i) + 1;
-    const auto last = std::find_if(next, lines.end(), hasOpenQuote);
-    if (last == lines.end()) {
-      // The end of the sample has cut the record. With nothing before it, it is no quote.
-      if (i > 1) lines.erase(next - 1, lines.end());
-      return;
-    }
-    for (auto line = next; line <= last; line++) lines[i] += "\n" + *line;
-    lines.erase(next, last + 1);
   }
 }
 
@@ -108,32 +91,23 @@ void ReadHeaders(FormatFields& fields, const LogSample& sample, bool isCsv) {
 }
 
 // Behind the last header, which says what the columns are.
-std::vector<std::string> GetLinesOfLastHeader(const LogSample& sample, bool isCsv) {
+std::vector<std::string> GetLinesOfLastHeader(const LogSample& sample) {
   const std::vector<std::string>& lines = sample.files.back().lines;
   size_t start = 0;
   for (size_t i = 0; i < lines.size(); i++) {
-    if (FindFormatLineKind(lines[i], GetPlace(i, isCsv))) start = i + 1;
+    if (FindFormatLineKind(lines[i], LinePlace::InLog)) start = i + 1;
   }
   return {lines.begin() + static_cast<ptrdiff_t>(start), lines.end()};
 }
 
 // What the names of the columns leave open, their values tell.
-void ReadColumns(FormatFields& fields, LogSample& sample) {
+void ReadColumns(FormatFields& fields, ConfigNode* answers, LogSample& sample) {
   if (sample.files.empty()) return;
   ConfigNode* profile = fields.profile;
   const bool isCsv = OptionText(profile, "log.miscellaneous.log_data_type") == "csv";
-  if (isCsv) {
-    for (LogSample::File& file : sample.files) {
-      if (file.lines.size() > 1 && NamesSeparator(file.lines[0])) file.lines.erase(file.lines.begin());
-      JoinQuotedLines(file.lines);
-    }
-  }
-  const std::vector<std::string> lines = GetLinesOfLastHeader(sample, isCsv);
-  if (isCsv) {
-    FormatFields suggested(profile);
-    AddColumnsByName(suggested, sample.files.back().lines[0]);
-    DecideColumns(profile, ReadColumnValues(profile, lines));
-  }
+  if (isCsv) ReadTableSample(profile, answers, sample);
+  const std::vector<std::string> lines = isCsv ? GetTableRows(profile, sample) : GetLinesOfLastHeader(sample);
+  if (isCsv) DecideColumns(profile, ReadColumnValues(profile, lines), lines.size());
   ReadHeaders(fields, sample, isCsv);
   const std::vector<ColumnValues> columns = ReadColumnValues(profile, lines);
   OfferNumbers(profile, columns, OptionBool(profile, "auto_setup.offer_numbers", false));
@@ -144,7 +118,7 @@ void ReadColumns(FormatFields& fields, LogSample& sample) {
 void ReadFieldsOfLog(ConfigNode* profile, ConfigNode* answers, LogSample& sample) {
   FormatFields fields(profile, FormatFields::DatabaseFields::Add);
   ReadFormatString(fields, answers);
-  if (!GetProfile(profile).Prepared<LogOptions>().format.ignoreFormatLines) ReadColumns(fields, sample);
+  if (!GetProfile(profile).Prepared<LogOptions>().format.ignoreFormatLines) ReadColumns(fields, answers, sample);
 }
 
 // A format that splits lines into columns has none before a header line has named them.

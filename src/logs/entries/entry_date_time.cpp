@@ -51,6 +51,7 @@ std::string_view LogEntry::GetNormalizedTime() {
   if (numbers.time == -1 && HoldsOnlyDate(text)) return normalizedTime = beginOfDay;
   auto time = ParseLogTime(text, layout->timeFormat);
   if (IsCorrupt(time) && numbers.time != -1) time = ParseLogTime(RawValue(numbers.dateTime), layout->timeFormat);
+  if (IsCorrupt(time) && layout->isTable) return normalizedTime = beginOfDay;  // "all day"
   if (IsCorrupt(time)) dateTimeCorrupt = true;
   return normalizedTime = texts.Copy(time);
 }

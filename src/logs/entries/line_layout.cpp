@@ -58,6 +58,7 @@ LineLayout::LineLayout(Profile& profile) {
       fields[i].inLine = !fields[i].derived;
     }
   }
+  isTable = options.format.isTable;
   dateFormat = options.format.dateFormat;
   timeFormat = options.format.timeFormat;
   dateOffset = options.processing.dateOffset * 3600;
@@ -121,7 +122,8 @@ void LineLayout::LoadColumns(const LogFieldSet& set, const LogFormatOptions& opt
   }
   const bool cutsAtBlanks = separator.empty() || separator == " ";
   if (options.quotesMayBeText && cutsAtBlanks) wordsOfPlainLine = std::ssize(columns) - 1;
-  backslashEscapes = options.commonLogFormat;
+  quotesBeginValues = options.quotesBeginValues;
+  backslashEscapes = quotesBeginValues ? options.backslashEscapes : options.commonLogFormat;
   bool hasUserColumn = options.commonLogFormat && numbers.dateTime != -1;
   userColumn = hasUserColumn ? set.GetField(numbers.dateTime).GetIndex() - 1 : -1;
   const size_t request = static_cast<size_t>(userColumn) + 2;

@@ -65,12 +65,14 @@ struct LineLayout {
   std::string separator;                 // empty: white space
   std::array<char, 256> closingQuote{};  // by the character that opens a quoted value; 0 for all others
   std::ptrdiff_t wordsOfPlainLine = 0;   // a line with so many has no quoted value; 0: all quotes count
+  bool quotesBeginValues = false;        // as QuotedValues reads them
   bool backslashEscapes = false;         // "\"" does not end a quoted value: web servers write quotes in requests so
   bool requestFollowsDate = false;       // of the common log format, as it should
   int userColumn = -1;                   // of the common log format: the name in it may hold blanks and ends before "["
   bool beginsWithClient = false;         // what may stand in front of it is no column
   int agentColumn = -1;                  // of the common log format: behind it may stand for whom a proxy asks
 
+  bool isTable = false;  // where a row may lack the time of the day
   const DateLayout* dateFormat;
   const TimeLayout* timeFormat;
   int dateOffset = 0;  // seconds

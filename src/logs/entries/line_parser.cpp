@@ -9,6 +9,7 @@
 #include "logs/entries/line_layout.h"
 #include "logs/entries/log_entry.h"
 #include "logs/entries/parse_trace.h"
+#include "logs/entries/quoted_values.h"
 #include "logs/entries/visitor_address.h"
 
 namespace {
@@ -25,7 +26,10 @@ class ColumnCutter {
       : layout(layout), line(line), texts(texts), closingQuotes(QuotesAreText() ? noQuotes : layout.closingQuote) {}
 
   // After the last column every further one is empty.
-  std::string_view Next() { return layout.separator.empty() ? NextBetweenBlanks() : NextBetweenSeparators(); }
+  std::string_view Next() {
+    if (layout.quotesBeginValues) return NextOfTable();
+    return layout.separator.empty() ? NextBetweenBlanks() : NextBetweenSeparators();
+  }
 
   // Passes what may stand in front of the client, where the common log format has no column for it: the name of the
   // site ("www.example.org:443 198.51.100.7 - - ["), which it returns, or what a container says of each line. The
@@ -129,6 +133,21 @@ class ColumnCutter {
     at = end;
     if (end < line.size() && !IsBlank(line[end])) return ReadQuoted(ClosingQuote(end));
     return WithoutQuotes(word);
+  }
+
+  std::string_view NextOfTable() {
+    const QuotedValues quotes{layout.separator, layout.backslashEscapes};
+    const size_t start = at;
+    const size_t inside = quotes.FindBegin(line, start);
+    const size_t closing = inside == line.npos ? start : std::min(quotes.FindEnd(line, inside), line.size());
+    const size_t end = std::min(line.find(layout.separator, closing), line.size());
+    at = std::min(end + layout.separator.size(), line.size());
+    // With text behind it, it has closed nothing.
+    if (inside != line.npos && line.find_first_not_of(' ', closing + 1) >= end) {
+      return quotes.Unescape(line.substr(inside, closing - inside), texts);
+    }
+    const std::string_view text = WithoutQuotes(line.substr(start, end - start));
+    return layout.backslashEscapes ? quotes.Unescape(text, texts) : text;
   }
 
   std::string_view NextBetweenSeparators() {

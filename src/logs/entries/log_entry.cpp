@@ -137,7 +137,8 @@ std::string_view LogEntry::RawValue(int field) {
 
 void LogEntry::FinishField(int field) {
   std::string_view value = RawValue(field);
-  if (value.size() >= 2 && value.front() == '"' && value.back() == '"') value = value.substr(1, value.size() - 2);
+  const bool isQuoted = value.size() >= 2 && value.front() == '"' && value.back() == '"';
+  if (isQuoted && !layout->quotesBeginValues) value = value.substr(1, value.size() - 2);
   if (field == layout->numbers.dateTime) value = FinishDateTime();
   if (field == layout->numbers.page) value = FinishPage(value);
   if (field == layout->numbers.host && value.ends_with('.')) value.remove_suffix(1);

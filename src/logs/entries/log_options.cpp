@@ -33,6 +33,11 @@ void LogOptions::Load(Profile& profile) {
   format.commonLogFormat = log.Bool("common_log_format");
   format.ignoreQuotes = log.Bool("ignore_quotes");
   format.quotesMayBeText = log.Bool("quotes_may_be_text");
+  const std::string_view kind = profile.GetOption("log.miscellaneous.log_data_type");
+  format.isTable = EqualsIgnoreCase(kind, "csv") || EqualsIgnoreCase(kind, "table");
+  format.quotesBeginValues = EqualsIgnoreCase(kind, "csv") && !format.fieldSeparator.empty() && !format.ignoreQuotes &&
+                             !format.treatApostrophesAsQuotes;
+  format.backslashEscapes = log.Bool("backslash_escapes");
   format.ignoreFormatLines = log.Bool("ignore_format_lines");
   format.allowSpacesInListedFieldValues = log.Bool("allow_spaces_in_listed_field_values");
   format.allowNewlinesInsideQuotes = log.Bool("allow_newlines_inside_quotes");

@@ -18,7 +18,10 @@ struct LogFormatOptions {
   bool treatApostrophesAsQuotes;
   bool commonLogFormat;
   bool ignoreQuotes;
-  bool quotesMayBeText;  // in lines that have a word for each column
+  bool quotesMayBeText;    // in lines that have a word for each column
+  bool isTable;            // each line is a row, and should be an entry
+  bool quotesBeginValues;  // as QuotedValues reads them
+  bool backslashEscapes;   // in these
   bool ignoreFormatLines;
   bool allowSpacesInListedFieldValues;
   bool allowNewlinesInsideQuotes;

@@ -143,7 +143,7 @@ class HeaderLine {
     if (hasDate) fields.AddLogField("date", "date", dateLayout);
     SkipToNames();
     int column = 1;
-    while (!rest.empty()) {
+    while (HasName()) {
       string_view name = TakeName();
       if (EqualsIgnoreCase(name, "[DATE")) {
         // The column goes on with "TIME]".
@@ -165,9 +165,9 @@ class HeaderLine {
   void AddColumnsByName() {
     SetSeparators();
     SkipToNames();
-    for (int column = 1; !rest.empty(); column++) {
+    for (int column = 1; HasName(); column++) {
       const string_view heading = TakeName();
-      const std::string name = Number(plainNames, NameOf(heading), "_");
+      const std::string name = PlainNameOf(heading, column);
       const Column* known = FindTypedColumn(heading);
       LogFieldLayout layout = known ? known->layout : flat;
       layout.index = column;
@@ -252,10 +252,14 @@ class HeaderLine {
       }
     }
     const size_t separator = std::min(rest.find(nameSeparator, end), rest.size());
+    isBehindSeparator = separator < rest.size();
     const string_view name = end == 0 ? rest.substr(0, separator) : string_view(unquoted);
     rest.remove_prefix(std::min(separator + nameSeparator.size(), rest.size()));
     return TrimTrailingWhitespace(name);
   }
+
+  // Behind the last separator of a table there is a column, too.
+  bool HasName() const { return !rest.empty() || isBehindSeparator; }
 
   string_view TakeName() {
     if (isTable) return TakeQuotableName();
@@ -288,15 +292,23 @@ class HeaderLine {
     AddText(name, column);
   }
 
-  void AddText(string_view name, int column) {
-    std::string cleaned(name);
+  // Empty where the column has none.
+  static std::string CleanHeading(string_view heading) {
+    std::string cleaned(heading);
     std::erase_if(cleaned, [](char c) { return c == '"' || c == '%' || c == '\''; });
-    if (!cleaned.empty() && cleaned != "-") Add(cleaned, "flat", flat, column);
+    return cleaned == "-" ? "" : cleaned;
+  }
+
+  void AddText(string_view name, int column) {
+    std::string heading = CleanHeading(name);
+    const bool isKept = valuesTell && fields.profile->HasSubnode("log.fields." + NameOfUnnamed(column));
+    if (heading.empty() && isKept) heading = "column " + std::to_string(column);
+    if (!heading.empty()) Add(heading, "flat", flat, column);
   }
 
   // As the values of the first lines have told when the profile was made.
   void AddColumnByValues(string_view heading, int column) {
-    const std::string name = Number(plainNames, NameOf(heading), "_");
+    const std::string name = PlainNameOf(heading, column);
     if (name == OptionText(format, "time_column")) return AddTimeColumn(column);
     if (name == OptionText(format, "date_column")) return AddDateColumn(column);
     if (const Column* known = FindTypedColumn(heading)) {
@@ -359,6 +371,14 @@ class HeaderLine {
     return MakeLogFieldName(ToUTF8(heading, converted));
   }
 
+  // The name that a column has in the options of the format. Those without a heading had another one in earlier
+  // versions.
+  std::string PlainNameOf(string_view heading, int column) {
+    const std::string name = Number(plainNames, NameOf(heading), "_");
+    const bool isNoted = name == OptionText(format, "date_column") || name == OptionText(format, "time_column");
+    return CleanHeading(heading).empty() && !isNoted ? NameOfUnnamed(column) : name;
+  }
+
   // Its columns may be called anything.
   void AddColumnOfTable(string_view givenName, string_view heading, const char* type, const LogFieldLayout& layout) {
     std::string converted;
@@ -412,9 +432,10 @@ class HeaderLine {
   int timeColumn = 0;         // 0: there is none
   string_view nameSeparator;  // between the names; empty: white space
   string_view rest;           // what has not been read yet
-  std::string unquoted;       // the last name that stood in quotes
-  Names names, headings;      // of the columns of a table
-  Names plainNames;           // that they would have if no name were taken
+  bool isBehindSeparator = false;
+  std::string unquoted;   // the last name that stood in quotes
+  Names names, headings;  // of the columns of a table
+  Names plainNames;       // that they would have if no name were taken
   Names countingFields;
 };
 
@@ -425,6 +446,10 @@ void RecordFormatLine(RunContext& ctx, string_view line) {
 }
 
 }  // namespace
+
+std::string NameOfUnnamed(int column) {
+  return "column_" + std::to_string(column);
+}
 
 const char* FindFormatLineKind(string_view line, LinePlace place) {
   constexpr string_view dateAndTime = "\"Date\",\"Time\"";
@@ -455,6 +480,10 @@ const char* FindFormatLineKind(string_view line, LinePlace place) {
 bool NamesSeparator(string_view line) {
   constexpr string_view prefix = "sep=";
   return line.starts_with(prefix) && line.size() == prefix.size() + 1;
+}
+
+bool IsBlankRow(string_view line) {
+  return line.find_first_not_of(",;\t|\" ") == line.npos;
 }
 
 void DeriveFormatFromFieldsLine(FormatFields& fields, string_view line, const char* kindName, bool hasDate) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <string>
 #include <string_view>
 
 class FormatFields;
@@ -16,9 +17,13 @@ enum class LinePlace {
 const char* FindFormatLineKind(std::string_view line, LinePlace place);
 // Spreadsheets may write "sep=;" in front of the names of the columns.
 bool NamesSeparator(std::string_view line);
+// Whether a row of a table has no value. Spreadsheets write hundreds of them below their tables.
+bool IsBlankRow(std::string_view line);
 // Turns a header line into the log fields and format options of a profile. Kinds: "W3C", "WebSTAR",
 // "Netscape", "FW1NG", "FW1", "CSV", "CSV GENERIC". With `hasDate`, a line of its own has told the date of the lines.
 void DeriveFormatFromFieldsLine(FormatFields& fields, std::string_view line, const char* kind, bool hasDate);
+// The log field of a column without a heading. Only a profile that has this field keeps the column.
+std::string NameOfUnnamed(int column);
 // Gives each column of a table a log field, of the type that its name suggests: what its values are is to be seen.
 // Columns with dates and times are texts like all others.
 void AddColumnsByName(FormatFields& fields, std::string_view header);

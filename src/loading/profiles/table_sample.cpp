@@ -1,0 +1,130 @@
+#include "loading/profiles/table_sample.h"
+
+#include <algorithm>
+
+#include "base/sstring.h"
+#include "config/config_node.h"
+#include "config/node_access.h"
+#include "config/profile.h"
+#include "loading/line_cutter.h"
+#include "loading/profiles/file_lines.h"
+#include "logs/entries/log_options.h"
+#include "logs/entries/quoted_values.h"
+#include "logs/formats/format_fields.h"
+#include "logs/formats/format_lines.h"
+
+namespace {
+
+using Lines = std::vector<std::string>;
+
+const LogFormatOptions& GetFormat(ConfigNode* profile) {
+  return GetProfile(profile).Prepared<LogOptions>().format;
+}
+
+// The names of the columns, of which one in quotes may go on in the next line. They tell the separator, without which
+// nobody knows yet where values begin.
+std::string FindHeading(const Lines& lines) {
+  std::string heading = lines[0];
+  for (size_t i = 1; i < lines.size() && std::ranges::count(heading, '"') % 2 == 1; i++) heading += "\n" + lines[i];
+  return std::ranges::count(heading, '"') % 2 == 1 ? lines[0] : heading;
+}
+
+void RemoveLinesAboveHeading(LogSample& sample) {
+  for (LogSample::File& file : sample.files) {
+    Lines& lines = file.lines;
+    while (lines.size() > 1 && (NamesSeparator(lines[0]) || IsBlankRow(lines[0]))) lines.erase(lines.begin());
+  }
+}
+
+// A value in quotes may go on in the next line.
+Lines JoinRows(const LogFormatOptions& format, const Lines& lines) {
+  std::string text;
+  for (const std::string& line : lines) text += line + "\n";
+  Lines rows;
+  char* at = text.data();
+  std::string_view row;
+  LineCutter cutter(format);
+  while (cutter.Next(at, text.data() + text.size(), false, row)) rows.emplace_back(row);
+  // The end of the sample may cut a row. With nothing before it, it is no quote.
+  if (rows.size() > 1) return rows;
+  while (cutter.Next(at, text.data() + text.size(), true, row)) rows.emplace_back(row);
+  return rows;
+}
+
+void ReadFirstMegabytes(ConfigNode* answers, const LogFormatOptions& format, LogSample& sample) {
+  constexpr size_t enough = 1 << 20;
+  size_t filesLeft = sample.files.size();
+  size_t size = 0;
+  const std::string* current = nullptr;
+  ReadFilesAgain(answers, format, [&](const std::string& pathname, std::string_view line) {
+    const auto file = std::ranges::find(sample.files, pathname, &LogSample::File::pathname);
+    if (file == sample.files.end()) return AfterLine::NextFile;
+    if (current != &file->pathname) {
+      current = &file->pathname;
+      file->lines.clear();
+      size = 0;
+      filesLeft--;
+    }
+    file->lines.emplace_back(line);
+    size += line.size() + 1;
+    return size < enough ? AfterLine::GoOn : filesLeft > 0 ? AfterLine::NextFile : AfterLine::Enough;
+  });
+}
+
+bool HasBackslashBeforeQuote(const LogSample& sample) {
+  return std::ranges::any_of(sample.files, [](const LogSample::File& file) {
+    return std::ranges::any_of(file.lines, [](const std::string& line) { return Contains(line, "\\\""); });
+  });
+}
+
+int CountBrokenValues(const LogFormatOptions& format, const LogSample& sample) {
+  const QuotedValues quotes{format.fieldSeparator, format.backslashEscapes};
+  int count = 0;
+  for (const LogSample::File& file : sample.files) {
+    for (const std::string& row : file.lines) count += quotes.CountBrokenValues(row);
+  }
+  return count;
+}
+
+// With whole rows. Returns how many values are broken then.
+int ReadRows(ConfigNode* profile, ConfigNode* answers, LogSample& sample) {
+  const LogFormatOptions& format = GetFormat(profile);
+  for (LogSample::File& file : sample.files) file.lines = JoinRows(format, file.lines);
+  ReadFirstMegabytes(answers, format, sample);
+  RemoveLinesAboveHeading(sample);
+  return CountBrokenValues(format, sample);
+}
+
+}  // namespace
+
+void ReadTableSample(ConfigNode* profile, ConfigNode* answers, LogSample& sample) {
+  RemoveLinesAboveHeading(sample);
+  FormatFields suggested(profile);
+  AddColumnsByName(suggested, FindHeading(sample.files.back().lines));
+  const LogSample firstLines = sample;
+  const int brokenValues = ReadRows(profile, answers, sample);
+  if (!HasBackslashBeforeQuote(sample)) return;
+  // A folder may end with a backslash, too: "C:\". Values tell what it does before a quote.
+  LogSample other = firstLines;
+  SetNodeBool(profile, "log.format.backslash_escapes", true);
+  if (ReadRows(profile, answers, other) < brokenValues) {
+    sample = std::move(other);
+  } else {
+    SetNodeBool(profile, "log.format.backslash_escapes", false);
+  }
+}
+
+std::vector<std::string> GetTableRows(ConfigNode* profile, const LogSample& sample) {
+  const std::string& separator = GetFormat(profile).fieldSeparator;
+  const std::string& heading = sample.files.back().lines[0];
+  Lines rows;
+  for (const LogSample::File& file : sample.files) {
+    if (file.lines[0] != heading) continue;
+    for (size_t i = 1; i < file.lines.size(); i++) {
+      const std::string& line = file.lines[i];
+      const bool isComment = line.starts_with('#') && !Contains(line, separator);
+      if (!isComment && !IsBlankRow(line) && !FindFormatLineKind(line, LinePlace::InTable)) rows.push_back(line);
+    }
+  }
+  return rows;
+}
