@@ -386,7 +386,8 @@ TEST_F(ProfileCreation, ValuesOfTablesTellDatesAndNumbers) {
 
 // The names of the columns do not matter then.
 TEST_F(ProfileCreation, FilesNamedSoAreTables) {
-  for (const char* table : {"a,b\n", "2024 total;x=y;[z]\n", "#,Name:\n", "id,\"which,\nof these\",\n"}) {
+  for (const char* table :
+       {"a,b\n", "a\n", "\na,b\n", "2024 total;x=y;[z]\n", "#,Name:\n", "id,\"which,\nof these\",\n"}) {
     installation.Write("table.csv", std::string(table) + "1,2,3\n");
     CreateProfile(ctx, (std::string("t") + table).c_str(), Answers(installation.Path() + "table.csv"));
     EXPECT_STREQ(GetNodeString(state.profile, "create_profile_wizard_info.log_format"), "csv") << table;
@@ -428,6 +429,8 @@ TEST_F(ProfileCreation, NamesOfColumnsCountOnlyWhereTheValuesFit) {
        "date_time=26/Oct/2024 00:00:00 item=27\" Dell, new price=5"},
       {"day,folder,size\n2024-10-26,\"C:\\a\\\",5\n", "date_time=26/Oct/2024 00:00:00 folder=C:\\a\\ size=5"},
       {"\"\",when,,mpg\nMazda,2024-10-26,1,21\nHonda,2024-10-27,2,30\n",
+       "column_1(column 1)=Mazda date_time=26/Oct/2024 00:00:00 mpg=21"},
+      {"when\tmpg\nMazda\t2024-10-26\t21\nHonda\t2024-10-27\t30\n",
        "column_1(column 1)=Mazda date_time=26/Oct/2024 00:00:00 mpg=21"},
       {",,\nday,item,price\n,,\n2024-10-26,a,5\n;;\n\"\",\"\",\"\"\n", "date_time=26/Oct/2024 00:00:00 item=a price=5"},
       {"Date,Time,item\n2024-10-26,all day,a\n2024-10-27,10:00,b\n2024-10-28,11:00,b\n",
@@ -756,6 +759,21 @@ TEST_F(ProfileCreation, TheWholeLogSaysWhichNumberIsTheDay) {
     installation.Write("days.csv", log + c.last);
     CreateProfile(ctx, (std::string("t") + c.last).c_str(), Answers(installation.Path() + "days.csv"));
     EXPECT_STREQ(GetNodeString(state.profile, "log.format.date_format"), c.format) << c.last;
+  }
+}
+
+// Large tables are cut into files, of which only the first names the columns.
+TEST_F(ProfileCreation, RowsAtTheBeginningOfAFileNameNoColumns) {
+  std::filesystem::create_directory(installation.Path() + "parts");
+  installation.Write("parts/1.csv", "when,name\n2024-10-26,anna\n");
+  installation.Write("parts/2.csv", "2024-10-27,ben\n2024-10-28,cara\n");
+  for (int oldest : {1, 2}) {
+    std::filesystem::last_write_time(installation.Path() + "parts/" + std::to_string(oldest) + ".csv",
+                                     std::filesystem::file_time_type::clock::now() - std::chrono::hours(oldest));
+    const std::string name = "parts" + std::to_string(oldest);
+    CreateProfile(ctx, name.c_str(), Answers(installation.Path() + "parts"));
+    EXPECT_TRUE(state.profile->HasSubnode("database.fields.name"));
+    EXPECT_FALSE(state.profile->HasSubnode("log.fields.ben"));
   }
 }
 

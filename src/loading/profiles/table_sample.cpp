@@ -10,6 +10,7 @@
 #include "loading/profiles/file_lines.h"
 #include "logs/entries/log_options.h"
 #include "logs/entries/quoted_values.h"
+#include "logs/formats/date_columns.h"
 #include "logs/formats/format_fields.h"
 #include "logs/formats/format_lines.h"
 
@@ -33,6 +34,28 @@ void RemoveLinesAboveHeading(LogSample& sample) {
   for (LogSample::File& file : sample.files) {
     Lines& lines = file.lines;
     while (lines.size() > 1 && (NamesSeparator(lines[0]) || IsBlankRow(lines[0]))) lines.erase(lines.begin());
+  }
+}
+
+// The names of columns are no dates.
+bool IsRow(std::string_view line) {
+  constexpr const char* separators = ",;\t|\"";
+  std::vector<ColumnValues> values;
+  for (size_t at = 0; at < line.size(); at = std::min(line.find_first_of(separators, at), line.size()) + 1) {
+    const std::string_view value = line.substr(at, std::min(line.find_first_of(separators, at), line.size()) - at);
+    if (!value.empty()) values.push_back({"value", {std::string(value)}});
+  }
+  return !FindDateColumns(values, 1).date.empty();
+}
+
+// Large tables are cut into files, of which only the first names the columns.
+void AddMissingHeadings(LogSample& sample) {
+  const auto hasHeading = [](const LogSample::File& file) { return !IsRow(file.lines[0]); };
+  const auto first = std::find_if(sample.files.rbegin(), sample.files.rend(), hasHeading);
+  if (first == sample.files.rend()) return;
+  const std::string heading = first->lines[0];
+  for (LogSample::File& file : sample.files) {
+    if (!hasHeading(file)) file.lines.insert(file.lines.begin(), heading);
   }
 }
 
@@ -77,11 +100,19 @@ bool HasBackslashBeforeQuote(const LogSample& sample) {
   });
 }
 
+// Values that go on behind the quote that should close them, or that have escapes which mean nothing.
 int CountBrokenValues(const LogFormatOptions& format, const LogSample& sample) {
   const QuotedValues quotes{format.fieldSeparator, format.backslashEscapes};
   int count = 0;
   for (const LogSample::File& file : sample.files) {
-    for (const std::string& row : file.lines) count += quotes.CountBrokenValues(row);
+    for (const std::string& row : file.lines) {
+      for (size_t at = 0; at < row.size();) {
+        const QuotedValues::Value value = quotes.Read(row, at);
+        const bool hasEscape = !format.backslashEscapes && Contains(value.text, "\\\"");
+        count += !value.isQuoted && (hasEscape || TrimLeadingWhitespace(value.text).starts_with('"'));
+        at = value.next;
+      }
+    }
   }
   return count;
 }
@@ -92,26 +123,56 @@ int ReadRows(ConfigNode* profile, ConfigNode* answers, LogSample& sample) {
   for (LogSample::File& file : sample.files) file.lines = JoinRows(format, file.lines);
   ReadFirstMegabytes(answers, format, sample);
   RemoveLinesAboveHeading(sample);
+  AddMissingHeadings(sample);
   return CountBrokenValues(format, sample);
+}
+
+// A backslash may stand for itself, too, as in "C:\". Values tell what it does before a quote.
+void ReadRowsWithEscapes(ConfigNode* profile, ConfigNode* answers, LogSample& sample) {
+  const LogSample firstLines = sample;
+  const int brokenValues = ReadRows(profile, answers, sample);
+  if (!HasBackslashBeforeQuote(sample)) return;
+  SetNodeBool(profile, "log.format.backslash_escapes", true);
+  LogSample other = firstLines;
+  if (ReadRows(profile, answers, other) < brokenValues) {
+    sample = std::move(other);
+  } else {
+    SetNodeBool(profile, "log.format.backslash_escapes", false);
+  }
+}
+
+// Of a row as it is: behind the last separator there is a value, too.
+size_t CountValues(const QuotedValues& quotes, const std::string& row) {
+  size_t count = row.ends_with(quotes.separator);
+  for (size_t at = 0; at < row.size(); at = quotes.Read(row, at).next) count++;
+  return count;
+}
+
+// Programs that write the names of the rows in front may have no name for this column: then the first line is shorter.
+bool LacksFirstName(const LogFormatOptions& format, const std::string& heading, const Lines& rows) {
+  constexpr size_t fewest = 20;  // one in so many rows may differ
+  const QuotedValues quotes{format.fieldSeparator, format.backslashEscapes};
+  const size_t names = CountValues(quotes, heading);
+  const size_t longer = static_cast<size_t>(std::ranges::count_if(rows, [&](const std::string& row) {
+    return CountValues(quotes, row) == names + 1 && !row.ends_with(quotes.separator);
+  }));
+  return !rows.empty() && fewest * (rows.size() - longer) <= rows.size();
 }
 
 }  // namespace
 
 void ReadTableSample(ConfigNode* profile, ConfigNode* answers, LogSample& sample) {
   RemoveLinesAboveHeading(sample);
-  FormatFields suggested(profile);
-  AddColumnsByName(suggested, FindHeading(sample.files.back().lines));
-  const LogSample firstLines = sample;
-  const int brokenValues = ReadRows(profile, answers, sample);
-  if (!HasBackslashBeforeQuote(sample)) return;
-  // A folder may end with a backslash, too: "C:\". Values tell what it does before a quote.
-  LogSample other = firstLines;
-  SetNodeBool(profile, "log.format.backslash_escapes", true);
-  if (ReadRows(profile, answers, other) < brokenValues) {
-    sample = std::move(other);
-  } else {
-    SetNodeBool(profile, "log.format.backslash_escapes", false);
-  }
+  AddMissingHeadings(sample);
+  const auto addColumns = [&] {
+    FormatFields suggested(profile);
+    AddColumnsByName(suggested, FindHeading(sample.files.back().lines));
+  };
+  addColumns();
+  ReadRowsWithEscapes(profile, answers, sample);
+  if (!LacksFirstName(GetFormat(profile), sample.files.back().lines[0], GetTableRows(profile, sample))) return;
+  SetNodeBool(profile, "log.format.first_column_lacks_name", true);
+  addColumns();
 }
 
 std::vector<std::string> GetTableRows(ConfigNode* profile, const LogSample& sample) {

@@ -137,17 +137,10 @@ class ColumnCutter {
 
   std::string_view NextOfTable() {
     const QuotedValues quotes{layout.separator, layout.backslashEscapes};
-    const size_t start = at;
-    const size_t inside = quotes.FindBegin(line, start);
-    const size_t closing = inside == line.npos ? start : std::min(quotes.FindEnd(line, inside), line.size());
-    const size_t end = std::min(line.find(layout.separator, closing), line.size());
-    at = std::min(end + layout.separator.size(), line.size());
-    // With text behind it, it has closed nothing.
-    if (inside != line.npos && line.find_first_not_of(' ', closing + 1) >= end) {
-      return quotes.Unescape(line.substr(inside, closing - inside), texts);
-    }
-    const std::string_view text = WithoutQuotes(line.substr(start, end - start));
-    return layout.backslashEscapes ? quotes.Unescape(text, texts) : text;
+    const QuotedValues::Value value = quotes.Read(line, at);
+    at = value.next;
+    const std::string_view text = value.isQuoted ? value.text : WithoutQuotes(value.text);
+    return value.hasEscapes ? quotes.Unescape(text, texts) : text;
   }
 
   std::string_view NextBetweenSeparators() {

@@ -5,65 +5,56 @@
 #include "base/sstring.h"
 #include "logs/entries/text_arena.h"
 
-size_t QuotedValues::FindBegin(std::string_view text, size_t from) const {
-  while (from < text.size() && text[from] == ' ' && separator != " ") from++;
-  return from < text.size() && text[from] == '"' ? from + 1 : text.npos;
+// Called for every value of every row: most separators are one character.
+inline bool QuotedValues::HasSeparator(std::string_view text, size_t at) const {
+  return at < text.size() && text[at] == separator[0] &&
+         (separator.size() == 1 || text.substr(at).starts_with(separator));
 }
 
-bool QuotedValues::Opens(std::string_view text, size_t quote) const {
-  text = text.substr(0, quote);
-  while (text.ends_with(' ') && !text.ends_with(separator)) text.remove_suffix(1);
-  return text.empty() || text.ends_with(separator);
+// Or the end.
+inline size_t QuotedValues::FindSeparator(std::string_view text, size_t from) const {
+  if (HasSeparator(text, from)) return from;
+  return std::min(separator.size() == 1 ? text.find(separator[0], from) : text.find(separator, from), text.size());
 }
 
-size_t QuotedValues::FindEnd(std::string_view text, size_t from) const {
+// The quote that closes a value whose text goes on at `from`.
+QuotedValues::End QuotedValues::FindEnd(std::string_view text, size_t from) const {
   // An even number of backslashes stands for backslashes.
   const auto isEscaped = [&](size_t quote) {
     size_t backslash = quote;
     while (backslash > from && text[backslash - 1] == '\\') backslash--;
     return (quote - backslash) % 2 == 1;
   };
-  size_t quote = text.find('"', from);
-  while (quote != text.npos) {
-    if (backslashEscapes && isEscaped(quote)) {
-      quote = text.find('"', quote + 1);
-    } else if (quote + 1 < text.size() && text[quote + 1] == '"') {
-      quote = text.find('"', quote + 2);
+  End end{text.find('"', from), backslashEscapes};
+  while (end.quote != text.npos) {
+    if (backslashEscapes && isEscaped(end.quote)) {
+      end.quote = text.find('"', end.quote + 1);
+    } else if (end.quote + 1 < text.size() && text[end.quote + 1] == '"') {
+      end = {text.find('"', end.quote + 2), true};
     } else {
       break;
     }
   }
-  return quote;
+  return end;
 }
 
-bool QuotedValues::GoOnBehind(std::string_view text, bool beginsInside) const {
-  bool isInside = beginsInside;
-  for (size_t at = 0;; at++) {
-    at = isInside ? FindEnd(text, at) : text.find('"', at);
-    if (at == text.npos) return isInside;
-    isInside = !isInside && Opens(text, at);
+QuotedValues::Value QuotedValues::Read(std::string_view row, size_t from) const {
+  size_t first = from;
+  while (first < row.size() && row[first] == ' ' && separator != " ") first++;
+  const bool hasQuote = first < row.size() && row[first] == '"';
+  const End end = hasQuote ? FindEnd(row, first + 1) : End{from, backslashEscapes};
+  const size_t closing = std::min(end.quote, row.size());
+  const size_t next = FindSeparator(row, hasQuote ? std::min(closing + 1, row.size()) : from);
+  const size_t behind = std::min(next + separator.size(), row.size());
+  // With text behind it, the quote has closed nothing.
+  if (hasQuote && row.find_first_not_of(' ', closing + 1) >= next) {
+    return {row.substr(first + 1, closing - first - 1), true, end.hasEscapes, behind};
   }
-}
-
-int QuotedValues::CountBrokenValues(std::string_view row) const {
-  int count = 0;
-  for (size_t at = 0; at < row.size();) {
-    const size_t inside = FindBegin(row, at);
-    const size_t closing = inside == row.npos ? at : std::min(FindEnd(row, inside), row.size());
-    const size_t end = std::min(row.find(separator, closing), row.size());
-    if (inside != row.npos) {
-      count += row.find_first_not_of(' ', closing + 1) < end;
-    } else {
-      count += !backslashEscapes && row.substr(at, end - at).find("\\\"") != row.npos;
-    }
-    at = end + separator.size();
-  }
-  return count;
+  return {row.substr(from, next - from), false, backslashEscapes, behind};
 }
 
 std::string_view QuotedValues::Unescape(std::string_view value, TextArena& texts) const {
   const std::string_view escapes = backslashEscapes ? "\"\\" : "\"";
-  if (value.find_first_of(escapes) == value.npos) return value;
   char* place = texts.Take(value.size());
   size_t size = 0;
   for (size_t i = 0; i < value.size(); i++) {
@@ -72,4 +63,27 @@ std::string_view QuotedValues::Unescape(std::string_view value, TextArena& texts
     place[size++] = value[i];
   }
   return {place, size};
+}
+
+bool QuotedValues::Opens(std::string_view text, size_t quote) const {
+  text = text.substr(0, quote);
+  while (text.ends_with(' ') && !text.ends_with(separator)) text.remove_suffix(1);
+  return text.empty() || text.ends_with(separator);
+}
+
+bool QuotedValues::GoOnBehind(std::string_view text, bool beginsInside) const {
+  size_t at = 0;
+  for (bool isInside = beginsInside;;) {
+    const size_t quote = isInside ? FindEnd(text, at).quote : text.find('"', at);
+    if (quote == text.npos) return isInside;
+    at = quote + 1;
+    if (!isInside) {
+      isInside = Opens(text, quote);
+    } else if (const size_t next = at + separator.size();
+               HasSeparator(text, at) && next < text.size() && text[next] == '"') {
+      at = next + 1;  // in many tables all values have quotes
+    } else {
+      isInside = false;
+    }
+  }
 }

@@ -32,7 +32,7 @@ std::vector<DateForm> MakeDateForms() {
                            "[0-3][0-9]-[0-3][0-9]-[0-9]{2}|[0-9]{1,2}[.]?[-/ ]" +
                            month + "[-/ ][0-9]+|" + month + " +[0-9]{1,2}(,? +[12][0-9]{3})?)";
   const std::string packed = "[12][0-9]{3}(0[1-9]|1[0-2])(0[1-9]|[12][0-9]|3[01])";
-  const std::string time = "[T, :@]+([a-z]+ )?[0-9]+:[0-9]+.*";
+  const std::string time = "[T, :@]+([^0-9 ]+ )?[0-9]+:[0-9]+.*";
   const std::string weekday = "([a-z]{2,9}[.]?,? +)?";
   const std::string oldYear = "1([0-8][0-9]{2}|9[0-6][0-9]|970)";
   const Regexp old =

@@ -9,6 +9,7 @@
 #include "config/messages.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
+#include "logs/formats/format_lines.h"
 #include "script/interp/evaluate.h"
 
 namespace {
@@ -99,6 +100,7 @@ std::vector<DetectedFormat> FindFormats(RunContext& ctx, const LogSample& sample
     const LogSample::File& tested = sample.files[file];
     size_t lineCount = 0;
     for (size_t i = 0; i < tested.lines.size(); i++) {
+      if (lineCount == 0 && IsBlankRow(tested.lines[i])) continue;
       if (i == 0 || !CountsOn(tested.lines[i - 1], tested.lines[i])) lineCount++;
       for (FormatRule& rule : rules) {
         if (lineCount > rule.lineCount) continue;

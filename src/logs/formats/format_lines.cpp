@@ -5,6 +5,7 @@
 #include <set>
 #include <string>
 #include <string_view>
+#include <utility>
 
 #include "base/charsets.h"
 #include "base/debug_output.h"
@@ -131,6 +132,7 @@ class HeaderLine {
         kind(kind),
         isTable(kind.name.starts_with("CSV")),
         valuesTell(isTable && format->FindSubnode("date_column") && format->FindSubnode("time_column")),
+        lacksFirstName(isTable && OptionBool(format, "first_column_lacks_name", false)),
         hasDate(hasDate) {
     if (isTable) FindCountingFields();
     // These are for the column that was found to have the date.
@@ -262,6 +264,7 @@ class HeaderLine {
   bool HasName() const { return !rest.empty() || isBehindSeparator; }
 
   string_view TakeName() {
+    if (std::exchange(lacksFirstName, false)) return "";
     if (isTable) return TakeQuotableName();
     string_view separator = nameSeparator;
     if (separator.empty()) separator = rest.find(' ') != rest.npos ? " " : "\t";
@@ -428,6 +431,7 @@ class HeaderLine {
   const LineKind& kind;
   const bool isTable;         // of any origin
   const bool valuesTell;      // what its columns are; in older profiles their names do
+  bool lacksFirstName;        // the line begins with the name of the second column
   bool hasDate;               // a column of this line has the date, or a line before it
   int timeColumn = 0;         // 0: there is none
   string_view nameSeparator;  // between the names; empty: white space
