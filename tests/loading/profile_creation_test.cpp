@@ -476,6 +476,7 @@ TEST_F(ProfileCreation, LinesThatBeginWithADate) {
       {"241026 22:04:17\t    5 Connect\troot@localhost", "26/Oct/2024 22:04:17", "5 Connect\troot@localhost"},
       {"Apr-07-13 07:08:36 x", "07/Apr/2013 07:08:36", "x"},
       {"[INFO] 2024-10-26 22:04:17 x", "26/Oct/2024 22:04:17", "[INFO] x"},
+      {"7:M 26 Oct 2024 22:04:17.059 * Ready", "26/Oct/2024 22:04:17", "7:M * Ready"},
       {"2024-10-26 22:04:17 GET /a", "26/Oct/2024 22:04:17", "GET /a"},
       {"2024-10-26 22:04:17 134334 [Warning]", "26/Oct/2024 22:04:17", "134334 [Warning]"},
       {"2024-10-26 22:04:17.123 UTC [7] x", "26/Oct/2024 22:04:17", "[7] x"},
