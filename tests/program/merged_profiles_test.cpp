@@ -195,7 +195,7 @@ TEST_F(MergedProfilesTest, AveragesAreThoseOfTheSubprofiles) {
   Output({"-a", "new_profile", "-name", "all", "-merge", "new old web"});
   Output({"-p", "all", "-a", "build_database"});
   EXPECT_THAT(Output({"-v", "0", "-p", "all", "-a", "export_csv_table", "-rn", "cs_uri_stem"}),
-              HasSubstr("/a,3,3,1,300\n"));
+              HasSubstr("/a,3,3,1,0.3\n"));
 }
 
 TEST_F(MergedProfilesTest, OnlyServersThatKnowThePasswordGetEntries) {
