@@ -42,7 +42,11 @@ struct Searcher {
   MatchData noGroups{OrThrow(pcre2_match_data_create(1, nullptr))};
 };
 
-thread_local const Searcher searcher;
+// Made in a function, since an error in it, when memory is limited, would end the process elsewhere.
+const Searcher& GetSearcher() {
+  thread_local const Searcher searcher;
+  return searcher;
+}
 
 // Writes an expression in the syntax of PCRE2, which has other escapes and reads those in classes, too.
 class Translation {
@@ -155,7 +159,7 @@ struct Regexp::Compiled {
   // as no match, and lines of a log may be missing for it, so the message log names the expression.
   int Run(const Code& by, std::string_view text, const MatchData& data) {
     const int result = pcre2_match(by.get(), reinterpret_cast<PCRE2_SPTR>(text.data()), text.size(), 0, 0, data.get(),
-                                   searcher.context.get());
+                                   GetSearcher().context.get());
     if (result < PCRE2_ERROR_NOMATCH && !reported.exchange(true)) {
       LogToMessagesFile(
           "Warning: this regular expression is too complex for some texts, which count as not matching: " + pattern);
@@ -195,7 +199,7 @@ size_t Regexp::CountGroups() const {
 }
 
 bool Regexp::Matches(std::string_view text) const {
-  return compiled && compiled->Run(compiled->code, text, searcher.noGroups) >= 0;
+  return compiled && compiled->Run(compiled->code, text, GetSearcher().noGroups) >= 0;
 }
 
 bool Regexp::Search(std::string_view text, RegexpMatch& match) const {
@@ -218,7 +222,7 @@ bool Regexp::MatchesWhole(std::string_view text) const {
   std::call_once(compiled->wholeAsked, [this] {
     compiled->whole = Compile(compiled->translated, compiled->options | PCRE2_ANCHORED | PCRE2_ENDANCHORED);
   });
-  return compiled->Run(compiled->whole, text, searcher.noGroups) >= 0;
+  return compiled->Run(compiled->whole, text, GetSearcher().noGroups) >= 0;
 }
 
 Regexp CompileRegexp(std::string_view pattern, bool ignoreCase, CodePlace where) {
