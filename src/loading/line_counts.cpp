@@ -34,6 +34,7 @@ void ReportLineCounts(Profile& profile, const LineCounts& counts) {
   const uint64_t unused = counts.headers + unreadable + counts.rejectedByFilter;
   // Filters may reject entries that no single line stands for.
   const uint64_t used = counts.lines - std::min(unused, counts.lines);
+  const std::string dateColumn(profile.GetOption("log.format.date_column"));
   const struct {
     const char* message;
     uint64_t lines;
@@ -42,12 +43,13 @@ void ReportLineCounts(Profile& profile, const LineCounts& counts) {
       {"$lang_messages.MSG_LINES_HEADERS", counts.headers},
       {"$lang_messages.MSG_LINES_PASSED_OVER", counts.rejectedByFilter},
       {"$lang_messages.MSG_LINES_OF_OTHER_FORMATS", counts.rejectedByFormat},
-      {"$lang_messages.MSG_LINES_WITHOUT_DATE", counts.rejectedByDate},
+      {dateColumn.empty() ? "$lang_messages.MSG_LINES_WITHOUT_DATE" : "$lang_messages.MSG_ROWS_WITHOUT_DATE",
+       counts.rejectedByDate},
   };
   const char* divider = " ";
   for (const auto& part : parts) {
     if (part.lines == 0) continue;
-    text += divider + GetMessageText(ctx, part.message, {std::to_string(part.lines)});
+    text += divider + GetMessageText(ctx, part.message, {std::to_string(part.lines), dateColumn});
     divider = ", ";
   }
   text += '.' + end;

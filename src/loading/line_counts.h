@@ -23,5 +23,5 @@ struct LineCounts {
 };
 
 // Tells the user how many lines gave entries, and on the standard error stream what the others were if they are more
-// than headers. With "-v 0" he hears only of lines that are not in the format of the log.
+// than headers. With "-v 0" he hears only of lines that should have given one.
 void ReportLineCounts(Profile& profile, const LineCounts& counts);

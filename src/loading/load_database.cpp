@@ -65,6 +65,10 @@ uint64_t CountForeignLines(Profile& profile, const LineCounts& counts) {
 
 [[noreturn]] void RaiseNoEntry(Profile& profile, const LineCounts& counts) {
   ReportLineCounts(profile, counts);
+  const std::string dateColumn(profile.GetOption("log.format.date_column"));
+  if (counts.rejectedByDate > 0 && !dateColumn.empty()) {
+    throw Error("$lang_messages.ERROR_NO_ROW_HAS_DATE", {dateColumn, profile.GetName()});
+  }
   throw Error("$lang_messages.ERROR_NO_LINE_GIVES_ENTRY");
 }
 

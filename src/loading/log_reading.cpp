@@ -130,6 +130,7 @@ LineCounts LogReading::Read(LineHandler& handler, bool inRounds) {
   if (SharesLog(profile.GetNode())) return counts;
   state.usableLogLines += counts.lines - std::min(counts.lines, counts.headers + counts.rejectedByFilter);
   state.unreadableLogLines += counts.CountUnreadable();
+  if (profile.Prepared<LogOptions>().format.isTable) state.rowsWithoutDate += counts.rejectedByDate;
   return counts;
 }
 

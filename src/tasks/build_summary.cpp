@@ -24,7 +24,8 @@ void ReportBuildSummary(RunContext& ctx, bool build, const std::string& notes) {
   set("NUM_LOG_ENTRIES", "");
   set("NUM_LOG_ENTRIES_PER_SECOND", "");
   set("LOG_ENTRIES_ACCEPTED", std::to_string(state.logEntriesAccepted));
-  set("UNREADABLE_LOG_LINES", std::to_string(state.unreadableLogLines));
+  set("UNREADABLE_LOG_LINES", std::to_string(state.unreadableLogLines - state.rowsWithoutDate));
+  set("LOG_ROWS_WITHOUT_DATE", std::to_string(state.rowsWithoutDate));
   set("FILTERED_LOG_LINES", std::to_string(state.filteredLogLines));
   set("UNFINISHED_LOG_LINES", std::to_string(state.unfinishedLogLines));
   set("LOG_LINES_PROCESSED", std::to_string(lines));

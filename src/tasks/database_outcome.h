@@ -22,7 +22,8 @@ struct BackgroundTask;
 //     ended = "1709539311"          0 while it runs
 //     state = "done"                running, done, failed, cancelled or interrupted
 //     text = "..."                  what was done, or why it failed
-//     lacks_lines = "true"          more than a tenth of the new lines are not in the format of the log
+//     lacks_lines = "true"          more than a tenth of the new lines gave no entry, as they are not in
+//                                   the format of the log or have no date
 //   }
 
 // Where the outcome of such an action on the database in this directory is kept, for the functions below.

@@ -31,7 +31,8 @@ struct TaskState : FolderState {
   std::string logSourceDescription;  // what was read; it may hold the command or query of the source
   uint64_t logEntriesAccepted = 0;
   uint64_t usableLogLines = 0;      // all but headers and what filters left out
-  uint64_t unreadableLogLines = 0;  // of these, that are not in the format of the log
+  uint64_t unreadableLogLines = 0;  // of these, that gave no entry
+  uint64_t rowsWithoutDate = 0;     // of these, in tables: the others are not in the format of the log
   uint64_t filteredLogLines = 0;    // that filters, or the script of the format, left out
   uint64_t unfinishedLogLines = 0;  // without an end, which wait for the next update
 };

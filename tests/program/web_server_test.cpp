@@ -208,7 +208,7 @@ TEST_F(RolesTest, OnlyAdministratorsLearnWhyAnUpdateHasFailed) {
 TEST_F(RolesTest, PagesTellOfLogsWithManyOddLines) {
   WriteFile("Databases/shop/outcome.cfg",
             "outcome = { state = \"done\" ended = 1 text = \"50 odd lines\" lacks_lines = true }");
-  EXPECT_THAT(administrator.Get("/").body, HasSubstr("could not be read <small>50 odd lines"));
+  EXPECT_THAT(administrator.Get("/").body, HasSubstr("were left out <small>50 odd lines"));
   EXPECT_THAT(administrator.Get("/?dp=tasks").body, HasSubstr("<td class=\"bad\">50 odd lines"));
 }
 
