@@ -435,6 +435,9 @@ TEST_F(ProfileCreation, NamesOfColumnsCountOnlyWhereTheValuesFit) {
       {",,\nday,item,price\n,,\n2024-10-26,a,5\n;;\n\"\",\"\",\"\"\n", "date_time=26/Oct/2024 00:00:00 item=a price=5"},
       {"Date,Time,item\n2024-10-26,all day,a\n2024-10-27,10:00,b\n2024-10-28,11:00,b\n",
        "date_time=26/Oct/2024 00:00:00 item=a"},
+      // Of a database
+      {"#Software: Korvane ODBC Query Exporter\nid,country,order_date,clf,localtime,item\n1,Peru,2026-02-01,x,5,a\n",
+       "country=Peru date_time=01/Feb/2026 00:00:00 clf=x localtime=5 item=a"},
       // The sample ends inside a comment.
       {"created,comment\n" + Repeat("2024-10-26 10:00:00,\"a\nb\nc\nd\"\n", 40),
        "date_time=26/Oct/2024 10:00:00 comment=a\nb\nc\nd"},

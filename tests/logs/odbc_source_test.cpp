@@ -41,6 +41,19 @@ constexpr const char* header = "#Software: Korvane ODBC Query Exporter\n#Fields:
 
 }  // namespace
 
+TEST_F(ODBCSourceTest, RowsAreThoseOfATableInAFile) {
+  Set("log.miscellaneous.log_data_type", "csv");
+  Sql("INSERT INTO web.log (id, t, url, agent, c) VALUES (7, '2024-03-05 10:20:30.5', 'a, \\\"b\\\"\r\nCafé ', '#1', "
+      "'c'),"
+      " (8, NULL, ' 27\\\"', 'C:\\\\\\\\', NULL)");
+  SetQuery("select id, t, url, agent, c as 'size, in \"', '' from log");
+  EXPECT_THAT(Read(), ElementsAre("#Software: Korvane ODBC Query Exporter\n"
+                                  "id,t,url,agent,\"size, in \"\"\",\n"
+                                  "7,2024-03-05 10:20:30.500000,\"a, \"\"b\"\"\nCafé\",\"#1\",c,\n"
+                                  "8,,\" 27\"\"\",C:\\,,\n"));
+}
+
+// For profiles of earlier versions.
 TEST_F(ODBCSourceTest, EveryTypeOfColumnBecomesAWord) {
   const std::string url = "/" + std::string(9999, 'x');
   Sql("INSERT INTO web.log VALUES (7, '2024-03-05 10:20:30.5', '" + url +

@@ -2,6 +2,7 @@
 
 #include "logs/compressed_files.h"
 #include "program/program_test.h"
+#include "support/odbc_sources.h"
 
 using testing::HasSubstr;
 
@@ -42,4 +43,29 @@ TEST_F(ProgramTest, ShowsWhatIsStillBeingWritten) {
   Output({"-p", "live", "-a", "build_database"});
   EXPECT_THAT(Output({"-p", "live", "-a", "export_csv_table", "-rn", "page"}),
               testing::AllOf(HasSubstr("/first,1,"), HasSubstr("/second,1,")));
+}
+
+TEST_F(ProgramTest, ReadsTablesOfOtherPrograms) {
+  const OdbcSources sources{{"desk"}};
+  const MariaDBServer& server = MariaDBServer::Get();
+  server.Run(
+      "CREATE OR REPLACE DATABASE desk; CREATE TABLE desk.tickets (id INT AUTO_INCREMENT PRIMARY KEY, closed DATETIME, "
+      "created DATETIME, country TEXT, time TIME, agent TEXT, clf INT); INSERT INTO desk.tickets SELECT NULL, "
+      "IF(seq < 900, NULL, '2026-02-01'), '2026-01-31 10:00:00', 'Peru', '00:05:00', 'Anna Smith', 5 "
+      "FROM desk.seq_1_to_1200");
+  Output({"-a", "new_profile", "-name", "tickets", "-log", "odbc://desk/desk", "-query",
+          "select * from tickets where id > ? order by id limit 500"});
+  Output({"-p", "tickets", "-a", "build_database"});
+  server.Run(
+      "INSERT INTO desk.tickets (created, country) VALUES ('2026-02-03', 'a, b'), (NULL, 'Chad'), (NULL, 'Chad')");
+  const RunResult update = Run({"-p", "tickets", "-a", "update_database"});
+  EXPECT_THAT(update.errors, HasSubstr("without a date in the column 'created': 2."));
+  EXPECT_THAT(ReadFile("Databases/tickets/outcome.cfg"),
+              testing::AllOf(HasSubstr("Entries added: 1,"), HasSubstr("Left out, as they have no date: 2 rows.")));
+  const std::string entries = Output({"-p", "tickets", "-a", "dump_main_table"});
+  EXPECT_THAT(entries, testing::StartsWith("loadorder\tclosed\tdate_time\tbottomleveldate\tday_of_week\thour_of_day\t"
+                                           "country\ttime_2\tagent\tclf\tevents\t\n"
+                                           "1\t(empty)\t31/Jan/2026 10:00:00\t31/Jan/2026 __:__:__\t7\t10\tPeru\t"
+                                           "00:05:00\tAnna Smith\t5\t1\t\n"));
+  EXPECT_THAT(entries, HasSubstr("\n1201\t(empty)\t03/Feb/2026 00:00:00\t"));
 }

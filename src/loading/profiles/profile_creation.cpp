@@ -108,7 +108,10 @@ LogSample ReadSample(RunContext& ctx, ConfigNode* answers) {
       return ReadLogSample(sources.get(), SIZE_MAX);
     }
   }
-  const int lineCount = std::max(100, GetFormatDetectionLineLimit(ctx));
+  // Files are read once more where these leave something open.
+  const bool hasDatabase =
+      std::ranges::any_of(logs->Subnodes(), [](ConfigNode* entry) { return OptionText(entry, "type") == "odbc"; });
+  const int lineCount = std::max(hasDatabase ? 1000 : 100, GetFormatDetectionLineLimit(ctx));
   return ReadLogSample(logs, lineCount);
 }
 

@@ -33,7 +33,7 @@ std::string FindHeading(const Lines& lines) {
 void RemoveLinesAboveHeading(LogSample& sample) {
   for (LogSample::File& file : sample.files) {
     Lines& lines = file.lines;
-    while (lines.size() > 1 && (NamesSeparator(lines[0]) || IsBlankRow(lines[0]))) lines.erase(lines.begin());
+    while (lines.size() > 1 && (IsAboveHeading(lines[0]) || IsBlankRow(lines[0]))) lines.erase(lines.begin());
   }
 }
 

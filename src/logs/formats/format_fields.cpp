@@ -16,6 +16,7 @@
 namespace {
 
 constexpr const char* labelPrefix = "$lang_stats.field_labels.";
+constexpr const char* omittedColumns = "log.format.omit_database_fields";
 
 bool IsOneOf(std::string_view text, std::initializer_list<std::string_view> names) {
   return std::find(names.begin(), names.end(), text) != names.end();
@@ -83,12 +84,11 @@ void FormatFields::AddFieldsOfDatabase(std::string_view name, const std::string&
 }
 
 bool FormatFields::IsOmittedFromDatabase(std::string_view name) {
-  for (const char* option : {"auto_setup.omit_database_fields", "log.format.omit_database_fields"}) {
-    for (const sstring& omitted : SplitString(OptionText(profile, option), ",")) {
-      if (omitted == name) return true;
-    }
-  }
-  return false;
+  return IsListed("auto_setup.omit_database_fields", name) || IsListed(omittedColumns, name);
+}
+
+bool FormatFields::IsListed(const char* option, std::string_view name) {
+  return std::ranges::count(SplitString(OptionText(profile, option), ","), name) > 0;
 }
 
 sstring MakeLogFieldName(std::string_view name) {
@@ -148,8 +148,8 @@ ConfigNode* FormatFields::AddLogField(std::string_view givenName, std::string_vi
   SetNodeBool(field, "case_sensitive", layout.caseSensitive);
 
   if (!addsDatabaseFields) return field;
-  // What a table has was wanted by somebody.
-  const bool isWanted = !heading.empty() || !IsOmittedFromDatabase(name);
+  // What a table has was wanted by somebody, whatever is left out of what follows from other fields.
+  const bool isWanted = heading.empty() ? !IsOmittedFromDatabase(name) : !IsListed(omittedColumns, name);
   if (isWanted) AddFieldsOfDatabase(name, label, type);
   return field;
 }

@@ -51,6 +51,7 @@ class FormatFields {
   ConfigNode* const profile;
 
  private:
+  bool IsListed(const char* option, std::string_view name);
   void AddDerivedFields(int LogFieldNumbers::*source);
   void AddFieldsOfDatabase(std::string_view name, const std::string& label, std::string_view type);
 

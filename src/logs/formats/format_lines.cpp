@@ -147,7 +147,7 @@ class HeaderLine {
     int column = 1;
     while (HasName()) {
       string_view name = TakeName();
-      if (EqualsIgnoreCase(name, "[DATE")) {
+      if (!valuesTell && EqualsIgnoreCase(name, "[DATE")) {
         // The column goes on with "TIME]".
         LogFieldLayout layout = dateLayout;
         layout.index = column;
@@ -157,7 +157,7 @@ class HeaderLine {
       }
       AddColumn(name, column);
       column++;
-      if (IsNamed("localtime|x-localtime", name)) Add("timezone", "flat", {}, column++);
+      if (!valuesTell && IsNamed("localtime|x-localtime", name)) Add("timezone", "flat", {}, column++);
     }
     if (FieldSeparator() == quotedColumns) SetNodeString(format, "field_separator", " ");
     // Tables often call a date and time "Time".
@@ -276,7 +276,7 @@ class HeaderLine {
   }
 
   void AddColumn(string_view name, int column) {
-    if (IsNamed("COMMON_LOG_FORMAT|CLF", name)) return AddCommonLogFormat();
+    if (!valuesTell && IsNamed("COMMON_LOG_FORMAT|CLF", name)) return AddCommonLogFormat();
     for (const RequestColumn& request : requestColumns) {
       if (EqualsIgnoreCase(request.name, name)) return AddRequest(request, column);
     }
@@ -481,9 +481,9 @@ const char* FindFormatLineKind(string_view line, LinePlace place) {
   return nullptr;
 }
 
-bool NamesSeparator(string_view line) {
+bool IsAboveHeading(string_view line) {
   constexpr string_view prefix = "sep=";
-  return line.starts_with(prefix) && line.size() == prefix.size() + 1;
+  return (line.starts_with(prefix) && line.size() == prefix.size() + 1) || line == databaseTableMark;
 }
 
 bool IsBlankRow(string_view line) {

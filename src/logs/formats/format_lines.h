@@ -15,8 +15,10 @@ enum class LinePlace {
 
 // The kind of a line, or null when it is no such header.
 const char* FindFormatLineKind(std::string_view line, LinePlace place);
-// Spreadsheets may write "sep=;" in front of the names of the columns.
-bool NamesSeparator(std::string_view line);
+// What may stand above the names of the columns: spreadsheets write "sep=;" there, and rows of a database begin with
+// the mark.
+bool IsAboveHeading(std::string_view line);
+inline constexpr std::string_view databaseTableMark = "#Software: Korvane ODBC Query Exporter";
 // Whether a row of a table has no value. Spreadsheets write hundreds of them below their tables.
 bool IsBlankRow(std::string_view line);
 // Turns a header line into the log fields and format options of a profile. Kinds: "W3C", "WebSTAR",

@@ -11,6 +11,8 @@
 #include "config/encrypted_values.h"
 #include "config/messages.h"
 #include "config/node_access.h"
+#include "config/profile.h"
+#include "logs/formats/format_lines.h"
 #include "logs/sources/log_source_state.h"
 #include "logs/sources/log_source_type.h"
 #include "net/odbc_connection.h"
@@ -31,6 +33,15 @@ std::string MakeWord(std::string_view value) {
   if (value.find(' ') == value.npos) return word;
   if (word.ends_with('\\')) word.replace(word.size() - 1, 1, "%5C");  // before a quote it may have a meaning
   return '"' + word + '"';
+}
+
+// The value of a row, as tables in files have it.
+std::string MakeTableValue(std::string_view value) {
+  while (!value.empty() && static_cast<unsigned char>(value.back()) <= ' ') value.remove_suffix(1);
+  const bool isPlain =
+      value.find_first_of(",\"\r\n") == value.npos && !value.starts_with(' ') && !value.starts_with('#');
+  if (isPlain) return std::string(value);
+  return '"' + ReplaceAll(ReplaceAll(value, "\r\n", "\n"), "\"", "\"\"") + '"';
 }
 
 bool IsNumber(std::string_view text) {
@@ -54,7 +65,8 @@ std::string GetTable(const std::string& query) {
   return "";
 }
 
-// The rows that a query finds in a table of another program, as a log in the W3C extended format. With a "?" in the
+// The rows that a query finds in a table of another program, as a table in a file has them. Profiles of earlier
+// versions get a log in the W3C extended format, whose date is the first column with a date and time. With a "?" in the
 // query an update asks for what is behind the last row that was stored; the query is repeated until no more rows come,
 // so that it may ask for some at a time.
 class ODBCLogSource : public LogSource {
@@ -94,8 +106,12 @@ class ODBCLogSource : public LogSource {
  private:
   void RunQuery();
   bool FetchRow();
-  std::string MakeHeader() const;
-  std::string MakeLine(const std::string& first);
+  bool IsLogWanted() const;
+  std::string ReadText(size_t column);
+  std::string MakeHeading() const;
+  std::string MakeRow();
+  std::string MakeLogHeader() const;
+  std::string MakeLogLine();
 
   const OdbcConnection::Server server;
   const std::string query;
@@ -142,13 +158,40 @@ bool ODBCLogSource::FetchRow() {
   if (connection->HasPlaceForValue() && !Rises(firstValue, first)) {
     throw Error("$lang_messages.ERROR_ODBC_ORDER", {first, firstValue});
   }
-  line = (std::exchange(hasHeader, true) ? "" : MakeHeader()) + MakeLine(first);
   firstValue = first;
+  const bool isLog = IsLogWanted();
+  line = isLog ? MakeLogLine() : MakeRow();
+  if (!std::exchange(hasHeader, true)) line.insert(0, isLog ? MakeLogHeader() : MakeHeading());
   return true;
 }
 
-std::string ODBCLogSource::MakeHeader() const {
-  std::string header = "#Software: Korvane ODBC Query Exporter\n#Fields:";
+bool ODBCLogSource::IsLogWanted() const {
+  return profile && !EqualsIgnoreCase(profile->GetOption("log.miscellaneous.log_data_type"), "csv");
+}
+
+// A value can be read once.
+std::string ODBCLogSource::ReadText(size_t column) {
+  return column == 0 ? firstValue : connection->ReadValue(column).value_or("");
+}
+
+std::string ODBCLogSource::MakeHeading() const {
+  std::string names;
+  for (const OdbcConnection::Column& column : connection->GetColumns()) {
+    names += (names.empty() ? "" : ",") + MakeTableValue(column.name);
+  }
+  return std::string(databaseTableMark) + "\n" + names + "\n";
+}
+
+std::string ODBCLogSource::MakeRow() {
+  std::string row;
+  for (size_t column = 0; column < connection->GetColumns().size(); column++) {
+    row += (column == 0 ? "" : ",") + MakeTableValue(ReadText(column));
+  }
+  return row + "\n";
+}
+
+std::string ODBCLogSource::MakeLogHeader() const {
+  std::string header = std::string(databaseTableMark) + "\n#Fields:";
   bool hasDate = false;
   for (const OdbcConnection::Column& column : connection->GetColumns()) {
     const bool isDate = column.IsDateTime() && !std::exchange(hasDate, true);
@@ -157,12 +200,12 @@ std::string ODBCLogSource::MakeHeader() const {
   return header + "\n";
 }
 
-std::string ODBCLogSource::MakeLine(const std::string& first) {
+std::string ODBCLogSource::MakeLogLine() {
   const std::vector<OdbcConnection::Column>& columns = connection->GetColumns();
   const size_t dateColumn = std::ranges::find_if(columns, &OdbcConnection::Column::IsDateTime) - columns.begin();
   std::string made;
   for (size_t column = 0; column < columns.size(); column++) {
-    std::string value = column == 0 ? first : connection->ReadValue(column).value_or("");
+    std::string value = ReadText(column);
     if (column == dateColumn) {  // "2024-03-05 10:20:30.123456"
       value.resize(std::min(value.find('.'), value.size()));
       made += value.empty() ? "- -" : value;
