@@ -43,6 +43,12 @@ TEST_F(ProgramTest, ShowsWhatIsStillBeingWritten) {
   Output({"-p", "live", "-a", "build_database"});
   EXPECT_THAT(Output({"-p", "live", "-a", "export_csv_table", "-rn", "page"}),
               testing::AllOf(HasSubstr("/first,1,"), HasSubstr("/second,1,")));
+  // What was removed is not read again, though the command prints it from another line on.
+  Output({"-p", "live", "-a", "remove_database_data", "-f", "page within '/second'"});
+  WriteFile("follow", "cat " + logAnalysisInfo + "second.log\n");
+  Output({"-p", "live", "-a", "update_database"});
+  EXPECT_THAT(Output({"-p", "live", "-a", "export_csv_table", "-rn", "page"}),
+              testing::AllOf(HasSubstr("/first,1,"), testing::Not(HasSubstr("/second"))));
 }
 
 TEST_F(ProgramTest, ReadsTablesOfOtherPrograms) {
