@@ -53,7 +53,7 @@ std::string_view FindOutsideAddress(std::string_view list, std::string_view sepa
     const std::string_view part = TakePart(list, separators);
     const std::string_view address = WithoutPort(part);
     const std::string_view port(address.end(), part.end());
-    if (IsIPAddress(address) && !IsOfOwnNetwork(address) && !IsPortOfServer(port)) return address;
+    if (!IsOfOwnNetwork(address) && IsIPAddress(address) && !IsPortOfServer(port)) return address;
   }
   return {};
 }
