@@ -48,7 +48,7 @@ class LogFieldDef {
   // The column of the field's value, from 1, and the word within that column, from 1; 0 is the whole column.
   int GetIndex() const { return index; }
   int GetSubindex() const { return subindex; }
-  bool HasColumn() const { return index > 0 && index != noColumn; }
+  bool HasColumn() const { return index > 0 && (index != noColumn || subindex != noColumn); }
   // The characters that split a value into hierarchy levels.
   const char* GetHierarchyDividers() const { return hierarchyDividers.c_str(); }
   bool IsLeftToRight() const { return leftToRight; }
@@ -59,7 +59,7 @@ class LogFieldDef {
   int GetSecondSource() const { return secondSource; }
   bool IsDerived() const { return firstSource != -1; }
 
-  static constexpr int noColumn = 999;
+  static constexpr int noColumn = 999;  // as index and subindex: tables may have so many columns
 
  private:
   friend class LogFieldSet;

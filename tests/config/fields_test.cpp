@@ -20,7 +20,12 @@ TEST_F(FieldsTest, ReadsLogFields) {
                          {"log.fields.path.type", "hierarchical"},
                          {"log.fields.path.hierarchy_dividers", "\\"},
                          {"log.fields.path.left_to_right", "false"},
-                         {"log.fields.when.type", "date/time"}});
+                         {"log.fields.when.type", "date/time"},
+                         {"log.fields.column_999.index", "999"},
+                         {"log.fields.nowhere.index", "999"},
+                         {"log.fields.nowhere.subindex", "999"}});
+  EXPECT_TRUE(LogField("column_999").HasColumn());
+  EXPECT_FALSE(LogField("nowhere").HasColumn());
   EXPECT_EQ(LogField("plain").GetType(), LogFieldType::Flat);
   EXPECT_STREQ(LogField("plain").GetHierarchyDividers(), "/");
   EXPECT_TRUE(LogField("plain").IsLeftToRight());
