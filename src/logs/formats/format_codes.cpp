@@ -18,7 +18,6 @@ using std::string_view;
 
 constexpr LogFieldLayout plain{};
 constexpr LogFieldLayout dotted{.hierarchyDividers = "."};
-constexpr LogFieldLayout pageLayout{.hierarchyDividers = "/?", .leftToRight = true, .leadingDivider = true};
 constexpr LogFieldLayout urlLayout{.hierarchyDividers = "/", .leftToRight = true};
 
 struct Field {

@@ -19,6 +19,7 @@ struct LogFieldLayout {
   bool leadingDivider = false;
   bool caseSensitive = false;
 };
+inline constexpr LogFieldLayout pageLayout{.hierarchyDividers = "/?", .leftToRight = true, .leadingDivider = true};
 
 struct DatabaseFieldLayout {
   std::string_view type = "string";

@@ -53,7 +53,6 @@ struct Column {
   const char* timeFormat = nullptr;
 };
 constexpr LogFieldLayout flat{.leftToRight = true};
-constexpr LogFieldLayout pageLayout{.hierarchyDividers = "/?", .leftToRight = true, .leadingDivider = true};
 constexpr LogFieldLayout dateLayout{.hierarchyDividers = "/", .leftToRight = true};
 constexpr LogFieldLayout timeLayout{.hierarchyDividers = ":", .leftToRight = true, .caseSensitive = true};
 constexpr LogFieldLayout caseSensitive{.caseSensitive = true};
