@@ -1,9 +1,11 @@
 #pragma once
 
+#include <cstdint>
 #include <string>
 #include <string_view>
 
 class FormatFields;
+struct LogFormatOptions;
 
 // Many logs say in a header line what their columns are.
 
@@ -16,8 +18,10 @@ enum class LinePlace {
 // The kind of a line, or null when it is no such header.
 const char* FindFormatLineKind(std::string_view line, LinePlace place);
 // What may stand above the names of the columns: spreadsheets write "sep=;" there, and rows of a database begin with
-// the mark.
-bool IsAboveHeading(std::string_view line);
+// the mark. Banks write the account, the period and the balance: lines with less than half as many values.
+bool IsAboveHeading(std::string_view line, const LogFormatOptions& format);
+// Of a row of a table.
+int32_t CountFilledValues(std::string_view line, std::string_view separator);
 inline constexpr std::string_view databaseTableMark = "#Software: Korvane ODBC Query Exporter";
 // Whether a row of a table has no value. Spreadsheets write hundreds of them below their tables.
 bool IsBlankRow(std::string_view line);
