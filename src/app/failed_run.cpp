@@ -4,9 +4,7 @@
 
 #include "base/debug_output.h"
 #include "base/errors.h"
-#include "base/sstring.h"
 #include "config/config_node.h"
-#include "config/ipc_files.h"
 #include "config/messages.h"
 #include "config/node_access.h"
 #include "config/process_state.h"

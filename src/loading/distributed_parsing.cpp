@@ -7,7 +7,6 @@
 #include "base/system_facts.h"
 #include "base/threads.h"
 #include "config/config_node.h"
-#include "config/installation.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
 #include "config/profile.h"

@@ -1,6 +1,5 @@
 #include "loading/entry_packer.h"
 
-#include <algorithm>
 #include <utility>
 
 #include "base/charsets.h"

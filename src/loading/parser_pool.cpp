@@ -11,7 +11,6 @@
 #include "config/profile.h"
 #include "loading/database_loader.h"
 #include "loading/header_lines.h"
-#include "loading/parsing_servers/protocol.h"
 #include "logs/entries/line_layout.h"
 #include "logs/entries/log_options.h"
 #include "tasks/safe_points.h"

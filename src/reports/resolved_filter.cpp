@@ -1,7 +1,6 @@
 #include "reports/resolved_filter.h"
 
 #include <algorithm>
-#include <cmath>
 #include <limits>
 
 #include "base/dates.h"

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "base/digests.h"
-#include "base/directories.h"
 #include "base/secrets.h"
 #include "base/split_string.h"
 #include "config/config_node.h"

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <atomic>
 #include <cfloat>
-#include <limits>
 #include <numeric>
 #include <type_traits>
 

@@ -1,7 +1,5 @@
 #include "loading/merging/merged_database.h"
 
-#include <optional>
-
 #include "base/errors.h"
 #include "base/threads.h"
 #include "config/messages.h"

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "base/debug_output.h"
 #include "base/errors.h"
 #include "base/regexp.h"
 #include "config/config_node.h"

@@ -1,7 +1,5 @@
 #include "logs/recognition/search_engines.h"
 
-#include <cstring>
-
 #include "base/charsets.h"
 #include "base/errors.h"
 #include "config/config_node.h"

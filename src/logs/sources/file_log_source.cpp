@@ -1,14 +1,12 @@
 #include "logs/sources/file_log_source.h"
 
 #include <algorithm>
-#include <cstdlib>
 #include <ctime>
 
 #include "base/debug_output.h"
 #include "base/errors.h"
 #include "base/files.h"
 #include "config/messages.h"
-#include "config/node_access.h"
 #include "logs/sources/log_source_state.h"
 #include "logs/sources/rotated_files.h"
 

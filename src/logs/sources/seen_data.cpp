@@ -5,7 +5,6 @@
 #include <ctime>
 #include <sstream>
 
-#include "base/debug_output.h"
 #include "base/digests.h"
 #include "config/config_node.h"
 #include "config/node_access.h"
