@@ -15,6 +15,12 @@ constexpr Network ownNetworks[] = {
     {"0."}, {"10."}, {"127."}, {"172.", 16, 31}, {"192.", 168, 168}, {"169.", 254, 254}, {"100.", 64, 127},
 };
 
+// Most addresses of a log begin with another one.
+constexpr std::string_view firstCharactersOfOwn = "01:f";
+static_assert(std::ranges::all_of(ownNetworks, [](const Network& network) {
+  return firstCharactersOfOwn.find(network.start[0]) != std::string_view::npos;
+}));
+
 }  // namespace
 
 bool IsNumericIPAddress(std::string_view text) {
@@ -33,15 +39,14 @@ bool IsNumericIPAddress(std::string_view text) {
 }
 
 bool IsIPAddress(std::string_view text) {
-  const std::string address(text.substr(0, text.find('\0')));
+  if (text.find('\0') != text.npos) return false;
+  const std::string address(text);
   in6_addr number;
-  if (address.size() < text.size()) return false;
   return inet_pton(AF_INET, address.c_str(), &number) == 1 || inet_pton(AF_INET6, address.c_str(), &number) == 1;
 }
 
 bool IsOfOwnNetwork(std::string_view address) {
-  constexpr std::string_view firstCharacters = "01:f";  // of all that follows
-  if (address.empty() || firstCharacters.find(address[0]) == std::string_view::npos) return false;
+  if (address.empty() || firstCharactersOfOwn.find(address[0]) == std::string_view::npos) return false;
   constexpr std::string_view version4In6 = "::ffff:";
   if (address.starts_with(version4In6)) address.remove_prefix(version4In6.size());
   const auto isInside = [&](const Network& network) {
