@@ -5,13 +5,12 @@
 #include <algorithm>
 #include <string>
 
+#include "base/split_string.h"
+
 bool ListsAddress(std::string_view list, std::string_view address) {
-  while (!list.empty()) {
-    const std::string_view entry = list.substr(0, list.find(' '));
-    list.remove_prefix(std::min(entry.size() + 1, list.size()));
-    if (!entry.empty() && (address == entry || (entry.ends_with('.') && address.starts_with(entry)))) return true;
-  }
-  return false;
+  return std::ranges::any_of(SplitWords(list), [&](const std::string& entry) {
+    return address == entry || (entry.ends_with('.') && address.starts_with(entry));
+  });
 }
 
 std::string GetNetwork(const std::string& address) {
