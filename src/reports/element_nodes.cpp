@@ -63,16 +63,16 @@ class ElementWriter {
       return;
     }
     const FieldItems& items = fields.GetItems(column.field);
-    std::string item = items.GetText(static_cast<uint32_t>(cell.integer));
+    const auto number = static_cast<uint32_t>(cell.integer);
+    std::string item = items.GetText(number);
     ConfigNode* node = AddSubnode(cells, column.name, item);
     auto inside = scope.insideOf.find(column.field);
     std::string above = inside == scope.insideOf.end() ? "" : items.GetText(inside->second);
-    const ItemLabels& labels = fields.GetLabels(column.field);
     const bool isSingle = above.empty() && column.levels == ReportColumn::everyStoredItem;
-    std::string label = isSingle ? labels.GetShownSingleLabel(item) : labels.GetShownLabel(item, above);
-    if (!isSingle) label += fields.GetRemarkBesideLevel(column.field, static_cast<uint32_t>(cell.integer));
-    AddSubnode(node, "label", label);
-    if (items.HasSubitems(static_cast<uint32_t>(cell.integer))) AddSubnode(node, "has_subitems", "true");
+    AddSubnode(node, "label",
+               isSingle ? fields.GetLabels(column.field).GetShownSingleLabel(item)
+                        : fields.GetShownLabel(column.field, number, above));
+    if (items.HasSubitems(number)) AddSubnode(node, "has_subitems", "true");
   }
 
   ReportFields& fields;

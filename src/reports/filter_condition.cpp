@@ -325,9 +325,10 @@ class FilterReader {
         return {.kind = Kind::During, .field = field, .time = *time};
       }
       std::string date = FindDateItem(item);
-      const std::optional<TimeRange> days = date.empty() ? FindDaysAt(item, now) : std::nullopt;
-      if (days) return MakeDuring(*days);
-      if (date.empty()) RaiseNoDate(item, ", or a period like 05/Mar/2024 14:05 - 05/Mar/2024 14:20");
+      if (date.empty()) {
+        if (const std::optional<TimeRange> days = FindDaysAt(item, now)) return MakeDuring(*days);
+        RaiseNoDate(item, ", or a period like 05/Mar/2024 14:05 - 05/Mar/2024 14:20");
+      }
       item = std::move(date);
     }
     return {.kind = Kind::Within, .field = field, .text = std::move(item), .names = names};

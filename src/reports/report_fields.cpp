@@ -35,6 +35,10 @@ std::string ReportFields::GetRemarkBesideLevel(int field, uint32_t item) {
   return isBeside ? " " + remark : "";
 }
 
+std::string ReportFields::GetShownLabel(int field, uint32_t item, std::string_view inside) {
+  return GetLabels(field).GetShownLabel(GetItems(field).GetText(item), inside) + GetRemarkBesideLevel(field, item);
+}
+
 static std::string_view WithoutOuter(std::string_view characters, std::string_view text) {
   text.remove_prefix(std::min(text.find_first_not_of(characters), text.size()));
   return text.substr(0, text.find_last_not_of(characters) + 1);
@@ -75,9 +79,7 @@ uint32_t ReportFields::FindTypedItem(int field, std::string_view text) {
   for (uint32_t item = FieldItems::root + 1; item <= fieldItems.GetHighest(); item++) {
     if (item == secondEmptyItem) continue;  // "(empty)" stands for both
     const std::string stored = fieldItems.GetText(item);
-    if (fieldLabels.HasName(stored, isTyped) ||
-        (hasRemark && isTyped(fieldLabels.GetShownLabel(stored) + GetRemarkBesideLevel(field, item))))
-      return item;
+    if (fieldLabels.HasName(stored, isTyped) || (hasRemark && isTyped(GetShownLabel(field, item)))) return item;
     if (similar == 0 && fieldLabels.HasName(stored, isSimilar)) similar = item;
   }
   return similar;

@@ -23,6 +23,8 @@ class ReportFields {
   // What tells an item apart from the level of the same name, where a column may show both: " (version not given)" for
   // "Android" beside "Android/". Else "".
   std::string GetRemarkBesideLevel(int field, uint32_t item);
+  // What pages show for an item in such a column, with that: "/docs/ (default page)". Within a level without its name.
+  std::string GetShownLabel(int field, uint32_t item, std::string_view inside = "");
   // The item that somebody means who types this text into a filter: a level, which needs no divider behind it, or an
   // item as it is stored or shown, with or without the dividers at its ends. 0 when there is none.
   uint32_t FindTypedItem(int field, std::string_view text);

@@ -40,8 +40,7 @@ FilterCondition FindItems(ReportFields& fields, int field, bool hasRemark, Passe
     if (items.HasSubitems(item)) continue;
     const std::string text = items.GetText(item);
     const bool isFound = isDate ? passes(CutBlanks(text)) : labels.HasName(text, passes);
-    const auto getRowLabel = [&] { return labels.GetShownLabel(text) + fields.GetRemarkBesideLevel(field, item); };
-    if (isFound || (hasRemark && !isDate && passes(getRowLabel()))) found.Add(item);
+    if (isFound || (hasRemark && !isDate && passes(fields.GetShownLabel(field, item)))) found.Add(item);
   }
   return HasItem(field, std::move(found));
 }
