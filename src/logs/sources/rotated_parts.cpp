@@ -32,6 +32,22 @@ std::unique_ptr<LogSource> CreateLocalSource(RunContext& ctx, Profile* profile, 
   return source;
 }
 
+// For files that are no part of the log that the run reads, so that nothing of them is missing. False where they cannot
+// be read.
+template <class Look>
+bool LookIntoOtherFiles(RunContext& ctx, Look look) {
+  std::vector<MissingLogData>& missing = ctx.State<LogSourceState>().missingData;
+  const size_t numMissing = missing.size();
+  bool canRead = true;
+  try {
+    look();
+  } catch (const Error&) {
+    canRead = false;
+  }
+  missing.resize(numMissing);
+  return canRead;
+}
+
 // The files that logs of a folder were when they were read last, by the names of the logs, as far as they have a rest
 // that was not read. Those that are found nowhere stay among the logs.
 std::map<std::string, std::string> FindUnreadParts(RunContext& ctx, Profile* profile, const SeenData& seen,
@@ -82,17 +98,13 @@ size_t CountCommonFolders(std::string_view path, std::string_view other) {
 bool HasLeftItsPlace(RunContext& ctx, Profile* profile, const SeenData& seen, const SeenDataRecord& record) {
   if (!record.logFilename.starts_with('/')) return false;  // on another machine
   if (!FileExists(record.logFilename)) return true;
-  std::vector<MissingLogData>& missing = ctx.State<LogSourceState>().missingData;
-  const size_t numMissing = missing.size();
-  bool isThere = true;
-  try {
+  bool isThere = true;  // also where nobody knows
+  LookIntoOtherFiles(ctx, [&] {
     const auto source = CreateLocalSource(ctx, profile, record.logFilename);
     LogDataReader reader(*source);
     const SeenDataRecord* found = reader.NextFile() ? reader.FindRecord(seen) : nullptr;
     isThere = found && found->number == record.number;
-  } catch (const Error&) {  // nobody knows
-  }
-  missing.resize(numMissing);
+  });
   return !isThere;
 }
 
@@ -117,16 +129,11 @@ void ReportUnreadParts(RunContext& ctx, Profile* profile, const SeenData& seen,
   for (const auto& log : logs) {
     if (log.first.starts_with('/')) folders[GetFolder(log.first)].insert(log);  // others are on another machine
   }
-  std::vector<MissingLogData>& missing = ctx.State<LogSourceState>().missingData;
   for (auto& [folder, logsOfFolder] : folders) {
-    const size_t numMissing = missing.size();
     std::map<std::string, std::string> parts;
-    try {
-      parts = FindUnreadParts(ctx, profile, seen, folder, logsOfFolder);
-    } catch (const Error&) {
-      logsOfFolder.clear();  // nobody knows
-    }
-    missing.resize(numMissing);  // these files are no part of the log
+    const bool isKnown =
+        LookIntoOtherFiles(ctx, [&] { parts = FindUnreadParts(ctx, profile, seen, folder, logsOfFolder); });
+    if (!isKnown) logsOfFolder.clear();
     for (const auto& [log, part] : parts)
       ReportMissingLogData(ctx, "$lang_messages.ERROR_LOG_ROTATED", {log, part, FindPatternOfLog(part)}, false);
     for (const auto& [log, number] : logsOfFolder) {
