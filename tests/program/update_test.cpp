@@ -107,15 +107,14 @@ class UpdateTest : public ProgramTest {
   // In the end the process that its user has started is this version, and so is the one that answers.
   void ExpectServer(RunningServer& server, const std::string& expected) {
     std::string answer;
-    for (int i = 0; i < 10'000; i++) {
+    const auto isThere = [&] {
       server.WaitForAddress();
       answer = Browser(server.port).Get("/").Header("Server");
       std::error_code notThere;
       const bool isInstalled = fs::equivalent("/proc/" + std::to_string(server.process) + "/exe", program, notThere);
-      if (isInstalled && answer == "Korvane/" + expected) return;
-      usleep(10'000);
-    }
-    ADD_FAILURE() << answer << " answers, not " << expected;
+      return isInstalled && answer == "Korvane/" + expected;
+    };
+    EXPECT_TRUE(WaitFor(isThere)) << answer << " answers, not " << expected;
   }
 
   const std::string version = GetVersion(), oldVersion = GetVersion(-1), newVersion = GetVersion(1);

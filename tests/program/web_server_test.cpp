@@ -815,9 +815,7 @@ TEST_F(WebServerTest, SpeaksHttps) {
   makeCertificate("renewed");
   const std::string look = "openssl s_client -connect 127.0.0.1:" + std::to_string(server.port) +
                            " < /dev/null 2>/dev/null | grep -q 'subject=.*renewed'";
-  int status = 1;
-  for (int i = 0; i < 3000 && status != 0; i++, usleep(100'000)) status = system(look.c_str());
-  EXPECT_EQ(status, 0);
+  EXPECT_TRUE(WaitFor([&] { return system(look.c_str()) == 0; }));
 }
 
 TEST_F(WebServerTest, GivesUpPagesThatTakeTooLong) {
