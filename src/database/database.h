@@ -105,7 +105,7 @@ class SQLDatabase {
 
   Profile& profile;
   DatabaseFiles files;
-  const std::vector<ItemLevels> levels;  // by field
+  const std::vector<ItemLevels> levels;  // by field: only one thread may ask the profile
   FileWatch watch;
   Extent extent;
   bool isOnServer;
