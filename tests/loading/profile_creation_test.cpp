@@ -747,25 +747,30 @@ TEST_F(ProfileCreation, TheOrderOfADateIsTheOneThatMakesTheLogShortest) {
   }
 }
 
-// Only late in the log a number tells which of two is the day.
+// By a date late in the log, or as tables of months hold the first day of each.
 TEST_F(ProfileCreation, TheWholeLogSaysWhichNumberIsTheDay) {
+  const std::string request = ", 00:00:05, W3SVC1, SRV, 10.0.0.5, 150, 379, 4712, 200, 0, GET, /a, -,\n";
+  const auto listMonths = [](const std::string& before, const std::string& behind) {
+    std::string table = "Date,Sales\n";
+    for (int month = 0; month < 30; month++) {
+      table += before + std::to_string(month % 12 + 1) + behind + std::to_string(2020 + month / 12) + ",5\n";
+    }
+    return table;
+  };
   const struct {
-    const char* start;
-    const char* rest;
-    const char* last;
+    std::string log;
     const char* format;
   } cases[] = {
-      {"Date,Name\n", ",anna\n", "13/01/2024,ben\n", "d/m/yyyy"},
-      {"Date,Name\n", ",anna\n", "01/13/2024,ben\n", "auto"},
-      {"", ", -, 03/01/24, 00:00:05, W3SVC1, SRV, 10.0.0.5, 150, 379, 4712, 200, 0, GET, /a, -,\n",
-       "10.0.0.1, -, 13/01/24, 00:00:05, W3SVC1, SRV, 10.0.0.5, 150, 379, 4712, 200, 0, GET, /a, -,\n", "d/m/yy"},
+      {"Date,Name\n" + Repeat("02/01/2024,anna\n", 300) + "13/01/2024,ben\n", "d/m/yyyy"},
+      {"Date,Name\n" + Repeat("02/01/2024,anna\n", 300) + "01/13/2024,ben\n", "auto"},
+      {Repeat("10.0.0.1, -, 03/01/24" + request, 300) + "10.0.0.1, -, 13/01/24" + request, "d/m/yy"},
+      {listMonths("1/", "/"), "d/m/yyyy"},
+      {listMonths("", "/1/"), "auto"},
   };
-  for (const auto& c : cases) {
-    std::string log = c.start;
-    for (int i = 0; i < 300; i++) log.append(*c.start ? "02/01/2024" : "10.0.0.1").append(c.rest);
-    installation.Write("days.csv", log + c.last);
-    CreateProfile(ctx, (std::string("t") + c.last).c_str(), Answers(installation.Path() + "days.csv"));
-    EXPECT_STREQ(GetNodeString(state.profile, "log.format.date_format"), c.format) << c.last;
+  for (size_t i = 0; i < std::size(cases); i++) {
+    installation.Write("days.csv", cases[i].log);
+    CreateProfile(ctx, ("days" + std::to_string(i)).c_str(), Answers(installation.Path() + "days.csv"));
+    EXPECT_STREQ(GetNodeString(state.profile, "log.format.date_format"), cases[i].format) << i;
   }
 }
 
@@ -781,20 +786,6 @@ TEST_F(ProfileCreation, RowsAtTheBeginningOfAFileNameNoColumns) {
     CreateProfile(ctx, name.c_str(), Answers(installation.Path() + "parts"));
     EXPECT_TRUE(state.profile->HasSubnode("database.fields.name"));
     EXPECT_FALSE(state.profile->HasSubnode("log.fields.ben"));
-  }
-}
-
-// Tables of months hold the first of each.
-TEST_F(ProfileCreation, FewDaysOfTheMonthTellWhichNumberIsTheDay) {
-  for (const bool isDayFirst : {false, true}) {
-    std::string table = "Date,Sales\n";
-    for (int month = 0; month < 30; month++) {
-      const std::string number = std::to_string(month % 12 + 1), year = std::to_string(2020 + month / 12);
-      table += (isDayFirst ? "1/" + number : number + "/1") + "/" + year + ",5\n";
-    }
-    installation.Write("months.csv", table);
-    CreateProfile(ctx, isDayFirst ? "day" : "month", Answers(installation.Path() + "months.csv"));
-    EXPECT_STREQ(GetNodeString(state.profile, "log.format.date_format"), isDayFirst ? "d/m/yyyy" : "auto");
   }
 }
 
