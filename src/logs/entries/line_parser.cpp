@@ -139,8 +139,7 @@ class ColumnCutter {
     const QuotedValues quotes{layout.separator, layout.backslashEscapes};
     const QuotedValues::Value value = quotes.Read(line, at);
     at = value.next;
-    const std::string_view text = value.isQuoted ? value.text : WithoutQuotes(value.text);
-    return value.hasEscapes ? quotes.Unescape(text, texts) : text;
+    return value.hasEscapes ? quotes.Unescape(value.text, texts) : value.text;
   }
 
   std::string_view NextBetweenSeparators() {
