@@ -18,6 +18,7 @@
 #include "logs/entries/log_options.h"
 #include "logs/entries/parse_trace.h"
 #include "logs/entries/quoted_values.h"
+#include "logs/entries/text_arena.h"
 #include "logs/formats/format_fields.h"
 
 namespace {
@@ -243,22 +244,17 @@ class HeaderLine {
     rest.remove_prefix(std::min(rest.find_first_not_of(kind.name == "W3C" ? " \t" : " "), rest.size()));
   }
 
-  // Cut as the values below it are: in quotes a separator is part of the name, and two quotes stand for one.
-  string_view TakeQuotableName() {
-    rest.remove_prefix(std::min(rest.find_first_not_of(' '), rest.size()));
-    size_t end = 0;
-    if (rest.starts_with('"')) {
-      unquoted.clear();
-      for (end = 1; end < rest.size(); end++) {
-        if (rest[end] == '"' && !rest.substr(++end).starts_with('"')) break;
-        unquoted += rest[end] == '\n' || rest[end] == '\r' ? ' ' : rest[end];
-      }
-    }
-    const size_t separator = std::min(rest.find(nameSeparator, end), rest.size());
-    isBehindSeparator = separator < rest.size();
-    const string_view name = end == 0 ? rest.substr(0, separator) : string_view(unquoted);
-    rest.remove_prefix(std::min(separator + nameSeparator.size(), rest.size()));
-    return TrimTrailingWhitespace(name);
+  // Cut as the values below it are.
+  string_view TakeNameOfTable() {
+    const QuotedValues quotes{nameSeparator, false};
+    const QuotedValues::Value name = quotes.Read(rest, 0);
+    isBehindSeparator = rest.substr(0, name.next).ends_with(nameSeparator);
+    rest.remove_prefix(name.next);
+    texts.Clear();
+    nameOfTable = name.hasEscapes ? quotes.Unescape(name.text, texts) : name.text;
+    std::ranges::replace_if(
+        nameOfTable, [](char c) { return c == '\n' || c == '\r'; }, ' ');
+    return TrimLeadingWhitespace(TrimTrailingWhitespace(nameOfTable));
   }
 
   // Behind the last separator of a table there is a column, too.
@@ -266,7 +262,7 @@ class HeaderLine {
 
   string_view TakeName() {
     if (std::exchange(lacksFirstName, false)) return "";
-    if (isTable) return TakeQuotableName();
+    if (isTable) return TakeNameOfTable();
     string_view separator = nameSeparator;
     if (separator.empty()) separator = rest.find(' ') != rest.npos ? " " : "\t";
     size_t end = rest.find(separator);
@@ -438,9 +434,10 @@ class HeaderLine {
   string_view nameSeparator;  // between the names; empty: white space
   string_view rest;           // what has not been read yet
   bool isBehindSeparator = false;
-  std::string unquoted;   // the last name that stood in quotes
-  Names names, headings;  // of the columns of a table
-  Names plainNames;       // that they would have if no name were taken
+  TextArena texts;
+  std::string nameOfTable;  // the last one
+  Names names, headings;    // of the columns of a table
+  Names plainNames;         // that they would have if no name were taken
   Names countingFields;
 };
 
