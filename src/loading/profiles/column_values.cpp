@@ -13,23 +13,23 @@
 
 namespace {
 
-ptrdiff_t CountMatches(const ColumnValues& column, const Regexp& expression) {
-  return std::ranges::count_if(column.values, [&](const std::string& value) { return expression.Matches(value); });
+size_t CountMatches(const ColumnValues& column, const Regexp& expression) {
+  const auto matches = [&](const std::string& value) { return expression.Matches(value); };
+  return static_cast<size_t>(std::ranges::count_if(column.values, matches));
 }
 
 bool MostMatch(const ColumnValues& column, const Regexp& expression) {
-  return 2 * CountMatches(column, expression) > std::ssize(column.values);
+  return 2 * CountMatches(column, expression) > column.values.size();
 }
 
 // "N/A" among numbers counts nothing.
 bool NearlyAllMatch(const ColumnValues& column, const Regexp& expression) {
-  constexpr ptrdiff_t fewest = 20;  // one in so many may be something else
-  const ptrdiff_t others = std::ssize(column.values) - CountMatches(column, expression);
-  return !column.values.empty() && fewest * others <= std::ssize(column.values);
+  const size_t count = column.values.size();
+  return count > 0 && AreFew(count - CountMatches(column, expression), count);
 }
 
 bool HoldsTexts(const ColumnValues& column) {
-  return CountMatches(column, CompileRegexp("^[-+]?[0-9]+$")) < std::ssize(column.values);
+  return CountMatches(column, CompileRegexp("^[-+]?[0-9]+$")) < column.values.size();
 }
 
 // Whether the values may be what the name of the column says. Nothing speaks against it where there are none.

@@ -155,6 +155,7 @@ void ChooseDateOrder(ConfigNode* profile, ConfigNode* answers, const LogSample& 
   }
   if (likely.empty()) return;
   const int64_t latestTime = sample.files[0].latestTime;
+  // Of dates that are near each other in several orders: tables of months have the first day of each.
   const auto countDaysOfMonth = [](const DatedLog& log) { return log.daysOfMonth.size(); };
   const Order* order = search.dates.size() > 1
                            ? std::ranges::min_element(likely, {}, countDaysOfMonth)->order

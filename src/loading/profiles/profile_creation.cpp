@@ -108,7 +108,7 @@ LogSample ReadSample(RunContext& ctx, ConfigNode* answers) {
       return ReadLogSample(sources.get(), SIZE_MAX);
     }
   }
-  // Files are read once more where these leave something open.
+  // Of files more is read where these lines leave something open.
   const bool hasDatabase =
       std::ranges::any_of(logs->Subnodes(), [](ConfigNode* entry) { return OptionText(entry, "type") == "odbc"; });
   const int lineCount = std::max(hasDatabase ? 1000 : 100, GetFormatDetectionLineLimit(ctx));

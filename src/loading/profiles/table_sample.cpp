@@ -175,13 +175,12 @@ size_t CountValues(const QuotedValues& quotes, const std::string& row) {
 
 // Programs that write the names of the rows in front may have no name for this column: then the first line is shorter.
 bool LacksFirstName(const LogFormatOptions& format, const std::string& heading, const Lines& rows) {
-  constexpr size_t fewest = 20;  // one in so many rows may differ
   const QuotedValues quotes{format.fieldSeparator, format.backslashEscapes};
   const size_t names = CountValues(quotes, heading);
   const size_t longer = static_cast<size_t>(std::ranges::count_if(rows, [&](const std::string& row) {
     return CountValues(quotes, row) == names + 1 && !row.ends_with(quotes.separator);
   }));
-  return !rows.empty() && fewest * (rows.size() - longer) <= rows.size();
+  return !rows.empty() && AreFew(rows.size() - longer, rows.size());
 }
 
 }  // namespace

@@ -11,8 +11,6 @@
 
 namespace {
 
-constexpr size_t fewest = 20;  // what one in so many says does not count
-
 // A way to write dates.
 struct DateForm {
   Regexp expression;
@@ -79,7 +77,7 @@ Candidate CountDates(const ColumnValues& column, const DateForm& form) {
     }
   }
   // Entries are of the time of logs. Birthdays reach further back: their column is one of texts.
-  if (fewest * old > found.dates + old) found.dates = 0;
+  if (!AreFew(old, found.dates + old)) found.dates = 0;
   found.hasTime = 2 * times > found.dates;
   return found;
 }
@@ -98,7 +96,7 @@ bool IsCalledDate(const ColumnValues& column) {
 
 // Whether hardly a row would be no entry.
 bool CoversRows(const Candidate& found, size_t rowCount) {
-  return found.dates > 0 && fewest * (rowCount - std::min(found.dates, rowCount)) <= rowCount;
+  return found.dates > 0 && AreFew(rowCount - std::min(found.dates, rowCount), rowCount);
 }
 
 // In a short table there may be a line with sums.

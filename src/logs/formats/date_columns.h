@@ -11,6 +11,13 @@ struct ColumnValues {
   std::vector<std::string> values;  // of the rows that have one
 };
 
+// Whether so few of all values or rows differ from the others that it says nothing: "N/A" among numbers, a line of
+// sums.
+inline bool AreFew(size_t different, size_t all) {
+  constexpr size_t fewest = 20;  // one in so many
+  return fewest * different <= all;
+}
+
 struct DateColumns {
   std::string date;             // the name; empty: the rows have no date
   std::string time;             // of the column with the time of the day; empty where the date has it, or nobody
