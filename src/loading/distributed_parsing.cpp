@@ -60,11 +60,10 @@ bool AreLinesIndependent(Profile& profile) {
   const LogFormatOptions& format = profile.Prepared<LogOptions>().format;
   bool joinsLines = format.allowNewlinesInsideQuotes || !format.ignoreNewlinesAfterLogLineRegexp.empty();
   bool hasDatesBetweenLines = !profile.GetOption("log.format.global_date_regular_expression").empty();
-  bool isCsv = EqualsIgnoreCase(profile.GetOption("log.miscellaneous.log_data_type"), "csv");
   bool isWatched = profile.GetContext().processState.volatileNode->FindSubnode("exit_at_line_number");
   for (Debug category : {Debug::Scripts, Debug::LogSources, Debug::Parsing, Debug::UnusedLines})
     isWatched = isWatched || IsDebugOn(category);
-  if (joinsLines || hasDatesBetweenLines || isCsv || isWatched) return false;
+  if (joinsLines || hasDatesBetweenLines || format.isCsv || isWatched) return false;
   return EntryPlan(profile, *GetLineLayout(profile)).linesAreIndependent;
 }
 

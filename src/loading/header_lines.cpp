@@ -38,7 +38,7 @@ HeaderLines::HeaderLines(LogEntries& entries)
   globalDate = CompileOption(profile, "log.format.global_date_regular_expression");
   globalDateFilename = CompileOption(profile, "log.format.global_date_filename_regular_expression");
   SetMessageParameter(ctx, "global_date_line", "");  // for filters
-  isCsv = EqualsIgnoreCase(profile.GetOption("log.miscellaneous.log_data_type"), "csv");
+  isCsv = options.format.isCsv;
 }
 
 void HeaderLines::BeginFile(std::string_view pathname) {

@@ -104,7 +104,7 @@ std::vector<std::string> GetLinesOfLastHeader(const LogSample& sample) {
 void ReadColumns(FormatFields& fields, ConfigNode* answers, LogSample& sample) {
   if (sample.files.empty()) return;
   ConfigNode* profile = fields.profile;
-  const bool isCsv = OptionText(profile, "log.miscellaneous.log_data_type") == "csv";
+  const bool isCsv = GetProfile(profile).Prepared<LogOptions>().format.isCsv;
   if (isCsv) ReadTableSample(profile, answers, sample);
   const std::vector<std::string> lines = isCsv ? GetTableRows(profile, sample) : GetLinesOfLastHeader(sample);
   if (isCsv) DecideColumns(profile, ReadColumnValues(profile, lines), lines.size());

@@ -34,9 +34,10 @@ void LogOptions::Load(Profile& profile) {
   format.ignoreQuotes = log.Bool("ignore_quotes");
   format.quotesMayBeText = log.Bool("quotes_may_be_text");
   const std::string_view kind = profile.GetOption("log.miscellaneous.log_data_type");
-  format.isTable = EqualsIgnoreCase(kind, "csv") || EqualsIgnoreCase(kind, "table");
-  format.quotesBeginValues = EqualsIgnoreCase(kind, "csv") && !format.fieldSeparator.empty() && !format.ignoreQuotes &&
-                             !format.treatApostrophesAsQuotes;
+  format.isCsv = EqualsIgnoreCase(kind, "csv");
+  format.isTable = format.isCsv || EqualsIgnoreCase(kind, "table");
+  format.quotesBeginValues =
+      format.isCsv && !format.fieldSeparator.empty() && !format.ignoreQuotes && !format.treatApostrophesAsQuotes;
   format.backslashEscapes = log.Bool("backslash_escapes");
   format.namesInHeading = log.Int("names_in_heading");
   format.ignoreFormatLines = log.Bool("ignore_format_lines");

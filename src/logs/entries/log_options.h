@@ -19,7 +19,8 @@ struct LogFormatOptions {
   bool commonLogFormat;
   bool ignoreQuotes;
   bool quotesMayBeText;    // in lines that have a word for each column
-  bool isTable;            // each line is a row, and should be an entry
+  bool isCsv;              // a table, whose first line has the names of the columns
+  bool isTable;            // of any kind: each line is a row, and should be an entry
   bool quotesBeginValues;  // as QuotedValues reads them
   bool backslashEscapes;   // in these
   int32_t namesInHeading;  // of a table with a title above it; 0: it has none

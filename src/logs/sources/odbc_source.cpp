@@ -12,6 +12,7 @@
 #include "config/messages.h"
 #include "config/node_access.h"
 #include "config/profile.h"
+#include "logs/entries/log_options.h"
 #include "logs/formats/format_lines.h"
 #include "logs/sources/log_source_state.h"
 #include "logs/sources/log_source_type.h"
@@ -166,7 +167,7 @@ bool ODBCLogSource::FetchRow() {
 }
 
 bool ODBCLogSource::IsLogWanted() const {
-  return profile && !EqualsIgnoreCase(profile->GetOption("log.miscellaneous.log_data_type"), "csv");
+  return profile && !profile->Prepared<LogOptions>().format.isCsv;
 }
 
 // A value can be read once.
