@@ -213,7 +213,7 @@ class HeaderLine {
       // The one of the profile may be anything, and lines such as "#Fields:" leave none; tables of other origin show
       // theirs by its number.
       if (separator.empty()) separator = ",";
-      for (string_view other : {",", ";", "\t", "|"}) {
+      for (string_view other : tableSeparators) {
         if (CountSeparators(line, other) > CountSeparators(line, separator)) separator = other;
       }
       SetNodeBool(format, "treat_brackets_as_quotes", false);
