@@ -430,7 +430,7 @@ TEST_F(ProfileCreation, NamesOfColumnsCountOnlyWhereTheValuesFit) {
        "date_time=26/Oct/2024 00:00:00 item=27\" Dell price=5"},
       {"day,item,price\n2024-10-26,\"27\\\" Dell, new\",5\n",
        "date_time=26/Oct/2024 00:00:00 item=27\" Dell, new price=5"},
-      {"day,item\n2024-10-26,\"a\" or \"b\"\n", "date_time=26/Oct/2024 00:00:00 item=\"a\" or \"b\""},
+      {"day,said\n2024-10-26,\"so \"yes\"\"\n", "date_time=26/Oct/2024 00:00:00 said=so \"yes\""},
       {"day,folder,size\n2024-10-26,\"C:\\a\\\",5\n", "date_time=26/Oct/2024 00:00:00 folder=C:\\a\\ size=5"},
       {"\"\",when,,mpg\nMazda,2024-10-26,1,21\nHonda,2024-10-27,2,30\n",
        "column_1(column 1)=Mazda date_time=26/Oct/2024 00:00:00 mpg=21"},

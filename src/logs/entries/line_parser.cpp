@@ -139,7 +139,9 @@ class ColumnCutter {
     const QuotedValues quotes{layout.separator, layout.backslashEscapes};
     const QuotedValues::Value value = quotes.Read(line, at);
     at = value.next;
-    return value.hasEscapes ? quotes.Unescape(value.text, texts) : value.text;
+    // Some programs put quotes around values and leave those inside as they are: "he said "yes"".
+    const std::string_view text = value.isQuoted ? value.text : WithoutQuotes(value.text);
+    return value.hasEscapes ? quotes.Unescape(text, texts) : text;
   }
 
   std::string_view NextBetweenSeparators() {
