@@ -60,6 +60,11 @@ TEST_F(LogRunTest, EachLineCountsOnce) {
     return lines;
   };
   const std::string datedPage = "@ GET /2026/11/30/#", report = "@ report of 2026-11-30 #";
+  const auto days = [](int first, int end) {
+    std::string rows;
+    for (int i = first; i < end; i++) rows += std::to_string(10 + i % 18) + ".12.26;Rent " + std::to_string(i) + "\n";
+    return rows;
+  };
   const struct {
     const char* name;
     std::string before, after;
@@ -89,6 +94,7 @@ TEST_F(LogRunTest, EachLineCountsOnce) {
        900},
       {"some texts have a date, but no time has one", Lines(0, 9, report) + Lines(9, 900, time) + Lines(909, 9, report),
        Lines(0, 9, report) + Lines(2009, 900, time) + Lines(909, 9, report), 918},
+      {"a table of days below another title", "Balance;5\n" + days(0, 90), "Balance;7\n" + days(0, 99), 10},
       {"a table with new rows that have no time", Lines(0, 900, page),
        Lines(0, 400, page) + "new\n" + Lines(400, 500, page), 1},
   };

@@ -123,6 +123,21 @@ std::string_view FindDay(std::string_view line) {
   return {};
 }
 
+// A column with a date, in the row of a table: "2026-12-01", "01.12.26".
+std::string_view FindColumnOfDay(std::string_view row) {
+  constexpr size_t shortest = 8, longest = 10;
+  for (size_t at = 0; at < row.size();) {
+    const size_t end = std::min(row.find_first_of(",;\t|\"", at), row.size());
+    const std::string_view value = row.substr(at, end - at);
+    const bool mayBeDay = value.size() >= shortest && value.size() <= longest &&
+                          value.find_first_not_of("0123456789-/.") == value.npos &&
+                          value.find_first_of(dividers) != value.npos;
+    if (mayBeDay && ReadDayAtEnd(value).day == value) return value;
+    at = end + 1;
+  }
+  return {};
+}
+
 // Seconds or milliseconds since 1970.
 std::string_view FindSeconds(std::string_view line) {
   constexpr size_t seconds = 10, milliseconds = 13;
@@ -190,8 +205,11 @@ LineTime LineTimes::Find(std::string_view line) {
     if (firstClock.empty()) firstClock = clock;
     colon += 3;
   }
-  if (firstClock.empty()) return {FindSeconds(line), {}};
-  return {FindDay(line), firstClock};
+  if (!firstClock.empty()) return {FindDay(line), firstClock};
+  if (const std::string_view seconds = FindSeconds(line); !seconds.empty()) return {seconds, {}};
+  const bool hasClocks = !lastDay.empty() || !dayOfLog.empty();
+  const std::string_view day = hasClocks ? std::string_view() : FindColumnOfDay(line);
+  return {day, day.empty() ? "" : "00:00:00"};
 }
 
 std::optional<bool> HaveYears(std::string_view log) {
