@@ -194,7 +194,7 @@ long StartOwnProcess(std::vector<std::string> arguments, int input) {
   return pid;
 }
 
-long StartShellCommand(const sstring& command, int& output, std::vector<std::string> arguments, int input) {
+long StartShellCommand(const sstring& command, int& output, std::vector<std::string> arguments, int input, int errors) {
   const sstring words[] = {command};
   DebugLine(Debug::Files, "Running shell command:", DescribeArguments(words));
   arguments.insert(arguments.begin(), {"-c", command, "sh"});
@@ -202,7 +202,7 @@ long StartShellCommand(const sstring& command, int& output, std::vector<std::str
   pid_t pid;
   bool started = pipe2(ends, O_CLOEXEC) == 0;
   if (started) {
-    started = Spawn("/bin/sh", arguments, pid, {.input = input, .output = ends[1]}) == 0;
+    started = Spawn("/bin/sh", arguments, pid, {.input = input, .output = ends[1], .errors = errors}) == 0;
     close(ends[1]);
     if (!started) close(ends[0]);
   }

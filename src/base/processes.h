@@ -33,7 +33,8 @@ long StartOwnProcess(std::vector<std::string> arguments, int input = 0);
 
 // Starts a command of the shell, whose standard output can be read from the descriptor `output`. The arguments are "$1"
 // and so on in it, and reach it as they are. Returns its process id, for which the caller must wait.
-long StartShellCommand(const sstring& command, int& output, std::vector<std::string> arguments = {}, int input = 0);
+long StartShellCommand(const sstring& command, int& output, std::vector<std::string> arguments = {}, int input = 0,
+                       int errors = 2);
 
 // Runs such a command to its end. Returns all that it printed, and its wait status.
 std::string ReadShellCommand(const sstring& command, std::vector<std::string> arguments, int& status, int input = 0);

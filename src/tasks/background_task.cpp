@@ -8,11 +8,10 @@
 #include <functional>
 #include <utility>
 
-#include "base/descriptor.h"
+#include "base/command_errors.h"
 #include "base/files.h"
 #include "base/processes.h"
 #include "base/system_facts.h"
-#include "base/terminal_text.h"
 #include "config/config_node.h"
 #include "config/hooks.h"
 #include "config/ipc_files.h"
@@ -76,49 +75,6 @@ std::function<bool(long)> MakeEndOfPatience(const BackgroundTask& task) {
     return time(nullptr) - begin > patience && IsAwaitingLogLines(id);
   };
 }
-
-// The errors of a command go on to those of this process as they come. The last line stays.
-class CommandErrors {
- public:
-  CommandErrors() {
-    int ends[2];
-    if (pipe2(ends, O_CLOEXEC) != 0) return;
-    output = Descriptor(ends[0]);
-    input = Descriptor(ends[1]);
-    fcntl(output.Get(), F_SETFL, O_NONBLOCK);
-    constexpr int mostForUsers = 1 << 20;
-    fcntl(output.Get(), F_SETPIPE_SZ, mostForUsers);  // it is emptied some times a second
-  }
-  int GetDescriptor() const { return input.IsOpen() ? input.Get() : STDERR_FILENO; }
-  // False when nobody can write any more.
-  bool PassOn() {
-    char buffer[4096];
-    ssize_t n = 0;
-    while (output.IsOpen() && (n = read(output.Get(), buffer, sizeof buffer)) > 0) {
-      (void)!write(STDERR_FILENO, buffer, static_cast<size_t>(n));
-      end.append(buffer, static_cast<size_t>(n));
-      end.erase(0, end.size() - std::min(end.size(), sizeof buffer));
-    }
-    return n < 0;
-  }
-  // The command has ended. What it has left running may go on writing: nobody waits for that, and nothing keeps it.
-  void Finish() {
-    input.Close();
-    if (!PassOn()) return;
-    fcntl(output.Get(), F_SETFL, 0);
-    Attempt([&] { SpawnBackgroundProcess("cat", {}, true, true, output.Get()); });
-  }
-  std::string GetLastLine() const {
-    std::string text = end.substr(0, end.find_last_not_of(" \r\n") + 1);
-    text.erase(0, text.rfind('\n') + 1);
-    constexpr std::string_view markOfThisProgram = "#### ";
-    return MakePlainLine(text.starts_with(markOfThisProgram) ? text.substr(markOfThisProgram.size()) : text);
-  }
-
- private:
-  Descriptor output, input;  // of a pipe: a command may open /dev/stderr anew
-  std::string end;
-};
 
 // Who is cancelled while he waits cancels that, too.
 int RunUntilCancelled(const BackgroundTask& task, const sstring& program, const std::vector<sstring>& arguments,

@@ -16,14 +16,14 @@ TEST_F(ProgramTest, ReadsLogsWhereverTheyComeFrom) {
              " 0 = { type = \"local\" pathname = \"" +
                  directory +
                  "*.gz\" }"
-                 " 1 = { type = \"command\" command = \"echo command; exit 3\" }"
+                 " 1 = { type = \"command\" command = \"echo command; echo gone >&2; exit 3\" }"
                  " 2 = { type = \"stdin\" } }");
   RunResult run = Run({"-p", "mixed", "-a", "process_logs"}, {}, "input");
   EXPECT_EQ(run.status, 255);
   EXPECT_THAT(run.output, testing::StartsWith("word\nfile0\nfile1\nfile4\n"));
   EXPECT_THAT(run.output, testing::EndsWith("\ncommand\ninput\n"));
   EXPECT_THAT(run.errors, HasSubstr("The log file '" + directory + "a.gz' is damaged: unexpected end of the file."));
-  EXPECT_THAT(run.errors, HasSubstr("The command 'echo command; exit 3' failed (exit status 3)."));
+  EXPECT_THAT(run.errors, HasSubstr("The command 'echo command; echo gone >&2; exit 3' failed (exit status 3: gone)."));
 }
 
 // The command goes on only when a report shows what it has printed.

@@ -6,8 +6,10 @@
 
 #include <cerrno>
 #include <csignal>
+#include <optional>
 #include <utility>
 
+#include "base/command_errors.h"
 #include "base/errors.h"
 #include "base/processes.h"
 #include "base/system_facts.h"
@@ -53,23 +55,29 @@ class CommandLogSource : public LogSource {
 
   bool OpenNextFile() override {
     if (std::exchange(started, true)) return false;
-    process = StartShellCommand(command, output);
+    errors.emplace();
+    process = StartShellCommand(command, output, {}, STDIN_FILENO, errors->GetDescriptor());
     return true;
   }
 
   size_t ReadRaw(char* buffer, size_t size) override {
     if (process == 0) return 0;
-    size_t n = ReadWhenReady(output, buffer, size, whenIdle);
+    errors->PassOn();
+    size_t n = ReadWhenReady(output, buffer, size, [this] {
+      errors->PassOn();
+      if (whenIdle) whenIdle();
+    });
     if (n > 0) return n;
     close(output);
     const int status = WaitForEnd();
+    errors->Finish();
     hasFailed = status != 0;
     if (!hasFailed) return 0;
     // What the shell says of a command that it cannot run.
     const bool cannotRun = WIFEXITED(status) && (WEXITSTATUS(status) == 126 || WEXITSTATUS(status) == 127);
     ReportMissingLogData(ctx,
                          cannotRun ? "$lang_messages.ERROR_EXECUTE_COMMAND" : "$lang_messages.MSG_LOG_COMMAND_FAILED",
-                         {command, DescribeStatus(status)});
+                         {command, DescribeStatus(status) + DescribeReason()});
     return 0;
   }
   bool IsComplete() const override { return !hasFailed; }
@@ -85,8 +93,12 @@ class CommandLogSource : public LogSource {
 
  private:
   int WaitForEnd() {
+    constexpr useconds_t pause = 5000;
     int status = 0;
-    while (waitpid(static_cast<pid_t>(process), &status, 0) < 0 && errno == EINTR) {
+    for (pid_t ended;
+         (ended = waitpid(static_cast<pid_t>(process), &status, WNOHANG)) == 0 || (ended < 0 && errno == EINTR);) {
+      errors->PassOn();  // it may wait for that
+      usleep(pause);
     }
     process = 0;
     return status;
@@ -97,7 +109,14 @@ class CommandLogSource : public LogSource {
     return "exit status " + std::to_string(WEXITSTATUS(status));
   }
 
+  // What the command itself has said last.
+  sstring DescribeReason() const {
+    const std::string reason = errors->GetLastLine();
+    return reason.empty() ? "" : ": " + reason;
+  }
+
   sstring command;
+  std::optional<CommandErrors> errors;
   bool started = false, hasFailed = false;
   long process = 0;  // 0 while none runs
   int output = -1;
