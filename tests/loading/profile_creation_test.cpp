@@ -386,8 +386,8 @@ TEST_F(ProfileCreation, ValuesOfTablesTellDatesAndNumbers) {
 
 // The names of the columns do not matter then.
 TEST_F(ProfileCreation, FilesNamedSoAreTables) {
-  for (const char* table :
-       {"a,b\n", "a\n", "\na,b\n", "2024 total;x=y;[z]\n", "#,Name:\n", "id,\"which,\nof these\",\n"}) {
+  for (const char* table : {"a,b\n", "a\n", "\na,b\n", "2024 total;x=y;[z]\n", "#,Name:\n",
+                            "id,\"which,\nof these\",\n", "Sales of May 2026\n\na,b,c\n"}) {
     installation.Write("table.csv", std::string(table) + "1,2,3\n");
     CreateProfile(ctx, (std::string("t") + table).c_str(), Answers(installation.Path() + "table.csv"));
     EXPECT_STREQ(GetNodeString(state.profile, "create_profile_wizard_info.log_format"), "csv") << table;
