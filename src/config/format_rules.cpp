@@ -41,7 +41,8 @@ std::string RenameFields(std::string_view rule, std::string_view list) {
 void InsertFormatRules(ConfigNode* format) {
   for (ConfigNode* node : format->Subnodes()) InsertFormatRules(node);
   if (!Contains(format->GetText(), "$format_rules.")) return;
-  const Regexp reference = CompileRegexp("[$](format_rules[.][a-z0-9_]+)([(]([a-z0-9_]+: [^)]+)[)])?");
+  const std::string pair = "[a-z0-9_]+: [a-z0-9_]+";
+  const Regexp reference = CompileRegexp("[$](format_rules[.][a-z0-9_]+)([(](" + pair + "(, " + pair + ")*)[)])?");
   ConfigNode* root = format->GetContext().processState.root;
   const std::string text = ReplaceMatches(format->GetText(), reference, [&](const RegexpMatch& match) {
     const std::string rule(root->GetSubnodeByPath(match[1], IfMissing::Raise)->GetText());
