@@ -6,7 +6,7 @@
 #include <string_view>
 
 // When a log line was written, as far as it tells that in one of the usual ways. A time without a date is none: it
-// comes again each day. Nor are dates without a time, but in tables that have only such.
+// comes again each day. Nor are dates without a time, except in tables that have no others.
 struct LineTime {
   std::string_view day;    // "01/Dec/2026", "Dec  1", the seconds since 1970; empty: the line has no time
   std::string_view clock;  // "10:00:00", perhaps without a day; empty behind seconds
