@@ -14,6 +14,7 @@
 #include "logs/formats/date_columns.h"
 #include "logs/formats/format_fields.h"
 #include "logs/formats/format_lines.h"
+#include "logs/formats/table_lines.h"
 
 namespace {
 

@@ -15,11 +15,11 @@
 #include "config/config_node.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
-#include "logs/entries/log_options.h"
 #include "logs/entries/parse_trace.h"
 #include "logs/entries/quoted_values.h"
 #include "logs/entries/text_arena.h"
 #include "logs/formats/format_fields.h"
+#include "logs/formats/table_lines.h"
 
 namespace {
 
@@ -477,27 +477,6 @@ const char* FindFormatLineKind(string_view line, LinePlace place) {
       break;
   }
   return nullptr;
-}
-
-bool IsAboveHeading(string_view line, const LogFormatOptions& format) {
-  constexpr string_view prefix = "sep=";
-  if ((line.starts_with(prefix) && line.size() == prefix.size() + 1) || line == databaseTableMark) return true;
-  return format.namesInHeading > 0 && 2 * CountFilledValues(line, format.fieldSeparator) < format.namesInHeading;
-}
-
-int32_t CountFilledValues(string_view line, string_view separator) {
-  const QuotedValues quotes{separator, false};
-  int32_t count = 0;
-  for (size_t at = 0; at < line.size();) {
-    const QuotedValues::Value value = quotes.Read(line, at);
-    count += value.text.find_first_not_of(' ') != value.text.npos;
-    at = value.next;
-  }
-  return count;
-}
-
-bool IsBlankRow(string_view line) {
-  return line.find_first_not_of(",;\t|\" ") == line.npos;
 }
 
 void DeriveFormatFromFieldsLine(FormatFields& fields, string_view line, const char* kindName, bool hasDate) {

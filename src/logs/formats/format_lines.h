@@ -1,11 +1,9 @@
 #pragma once
 
-#include <cstdint>
 #include <string>
 #include <string_view>
 
 class FormatFields;
-struct LogFormatOptions;
 
 // Many logs say in a header line what their columns are.
 
@@ -17,18 +15,6 @@ enum class LinePlace {
 
 // The kind of a line, or null when it is no such header.
 const char* FindFormatLineKind(std::string_view line, LinePlace place);
-// What may stand above the names of the columns: spreadsheets write "sep=;" there, and rows of a database begin with
-// the mark. Banks write the account, the period and the balance: lines with less than half as many values.
-bool IsAboveHeading(std::string_view line, const LogFormatOptions& format);
-inline constexpr std::string_view databaseTableMark = "#Software: Korvane ODBC Query Exporter";
-
-// What may stand between the columns of a table.
-inline constexpr std::string_view tableSeparators[] = {",", ";", "\t", "|"};
-// Of a row of a table.
-int32_t CountFilledValues(std::string_view line, std::string_view separator);
-// Whether a row of a table has no value. Spreadsheets write hundreds of them below their tables.
-bool IsBlankRow(std::string_view line);
-
 // Turns a header line into the log fields and format options of a profile. Kinds: "W3C", "WebSTAR",
 // "Netscape", "FW1NG", "FW1", "CSV", "CSV GENERIC". With `hasDate`, a line of its own has told the date of the lines.
 void DeriveFormatFromFieldsLine(FormatFields& fields, std::string_view line, const char* kind, bool hasDate);
