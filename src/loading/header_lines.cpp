@@ -82,7 +82,7 @@ bool HeaderLines::BeginsTable(std::string_view line) {
 
 bool HeaderLines::Read(std::string_view line) {
   fileLines++;
-  if (isCsv && (IsBlankRow(line) || (fileLines == 1 && IsAboveHeading(line, options.format)))) {
+  if (isCsv && (IsBlankRow(line) || (fileLines == 1 && IsAboveHeading(line)))) {
     if (fileLines == 1) fileLines = 0;  // the names of the columns come now
     return true;
   }

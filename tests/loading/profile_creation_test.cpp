@@ -386,8 +386,8 @@ TEST_F(ProfileCreation, ValuesOfTablesTellDatesAndNumbers) {
 
 // The names of the columns do not matter then.
 TEST_F(ProfileCreation, FilesNamedSoAreTables) {
-  for (const char* table : {"a,b\n", "a\n", "\na,b\n", "2024 total;x=y;[z]\n", "#,Name:\n",
-                            "id,\"which,\nof these\",\n", "Sales of May 2026\n\na,b,c\n"}) {
+  for (const char* table :
+       {"a,b\n", "a\n", "\na,b\n", "2024 total;x=y;[z]\n", "#,Name:\n", "id,\"which,\nof these\",\n"}) {
     installation.Write("table.csv", std::string(table) + "1,2,3\n");
     CreateProfile(ctx, (std::string("t") + table).c_str(), Answers(installation.Path() + "table.csv"));
     EXPECT_STREQ(GetNodeString(state.profile, "create_profile_wizard_info.log_format"), "csv") << table;
@@ -418,9 +418,6 @@ TEST_F(ProfileCreation, NamesOfColumnsCountOnlyWhereTheValuesFit) {
       {"name,birthday\nanna,1990-02-03\nben,1950-02-03\n", "name=anna birthday=1990-02-03"},
       {"id|name|seen\n7|a,b|2024-10-26 10:00:00\n", "id=7 name=a,b date_time=26/Oct/2024 10:00:00"},
       {"sep=;\nname;seen\nanna;2024-10-26 10:00:00\n", "name=anna date_time=26/Oct/2024 10:00:00"},
-      {"Account;\"DE12; Giro\"\n\nBalance;\n2024-10-27;5,20 "
-       "EUR\nDay;Name;Text;Amount;Unit\n2024-10-26;anna;Rent;5;EUR\n",
-       "date_time=26/Oct/2024 00:00:00 name(Name)=anna text(Text)=Rent amount(Amount)=5 unit(Unit)=EUR"},
       {"Date/Time,Calls\n2024-10-26 10:00,3\n", "date_time=26/Oct/2024 10:00:00 calls(Calls)=3"},
       {"id,closed,created\n1,,2024-10-26\n2,,2024-10-27\n3,2024-10-28,2024-10-27\n",
        "id=1 closed= date_time=26/Oct/2024 00:00:00"},

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "base/regexp.h"
 #include "base/sstring.h"
 #include "config/config_node.h"
 #include "config/node_access.h"
@@ -32,10 +31,10 @@ std::string FindHeading(const Lines& lines) {
   return std::ranges::count(heading, '"') % 2 == 1 ? lines[0] : heading;
 }
 
-void RemoveLinesAboveHeading(const LogFormatOptions& format, LogSample& sample) {
+void RemoveLinesAboveHeading(LogSample& sample) {
   for (LogSample::File& file : sample.files) {
     Lines& lines = file.lines;
-    while (lines.size() > 1 && (IsAboveHeading(lines[0], format) || IsBlankRow(lines[0]))) lines.erase(lines.begin());
+    while (lines.size() > 1 && (IsAboveHeading(lines[0]) || IsBlankRow(lines[0]))) lines.erase(lines.begin());
   }
 }
 
@@ -54,25 +53,6 @@ bool IsRow(std::string_view line) {
     at = value.next;
   }
   return !FindDateColumns(values, 1).date.empty();
-}
-
-// Notes how many names a heading has that stands below a title. Names are neither dates nor numbers.
-void FindHeadingBelowTitle(ConfigNode* profile, const Lines& lines) {
-  constexpr size_t longestTitle = 30;
-  const Regexp number = CompileRegexp("(^|[,;|\t])\"?[-+]?[0-9][0-9.,]*\"?($|[,;|\t])");
-  int32_t mostValues = CountFilledValues(lines[0], FindSeparator(lines[0]));  // of a line of the title
-  for (size_t i = 1; i + 1 < lines.size() && i <= longestTitle; i++) {
-    if (std::ranges::count(lines[i - 1], '"') % 2 == 1) return;  // a name that goes on in this line
-    const std::string_view separator = FindSeparator(lines[i]);
-    const int32_t values = CountFilledValues(lines[i], separator);
-    if (2 * mostValues < values) {
-      if (number.Matches(lines[i]) || IsRow(lines[i])) return;
-      SetNodeInt(profile, "log.format.names_in_heading", values);
-      SetNodeString(profile, "log.format.field_separator", std::string(separator));
-      return;
-    }
-    mostValues = std::max(mostValues, values);
-  }
 }
 
 // Large tables are cut into files, of which only the first names the columns.
@@ -149,7 +129,7 @@ int ReadRows(ConfigNode* profile, ConfigNode* answers, LogSample& sample) {
   const LogFormatOptions& format = GetFormat(profile);
   for (LogSample::File& file : sample.files) file.lines = JoinRows(format, file.lines);
   ReadFirstMegabytes(answers, format, sample);
-  RemoveLinesAboveHeading(format, sample);
+  RemoveLinesAboveHeading(sample);
   AddMissingHeadings(sample);
   return CountBrokenValues(format, sample);
 }
@@ -188,9 +168,7 @@ bool LacksFirstName(const LogFormatOptions& format, const std::string& heading, 
 }  // namespace
 
 void ReadTableSample(ConfigNode* profile, ConfigNode* answers, LogSample& sample) {
-  RemoveLinesAboveHeading(GetFormat(profile), sample);
-  FindHeadingBelowTitle(profile, sample.files.back().lines);
-  RemoveLinesAboveHeading(GetFormat(profile), sample);
+  RemoveLinesAboveHeading(sample);
   AddMissingHeadings(sample);
   const auto addColumns = [&] {
     FormatFields suggested(profile);

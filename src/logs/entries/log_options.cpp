@@ -39,7 +39,6 @@ void LogOptions::Load(Profile& profile) {
   format.quotesBeginValues =
       format.isCsv && !format.fieldSeparator.empty() && !format.ignoreQuotes && !format.treatApostrophesAsQuotes;
   format.backslashEscapes = log.Bool("backslash_escapes");
-  format.namesInHeading = log.Int("names_in_heading");
   format.ignoreFormatLines = log.Bool("ignore_format_lines");
   format.allowSpacesInListedFieldValues = log.Bool("allow_spaces_in_listed_field_values");
   format.allowNewlinesInsideQuotes = log.Bool("allow_newlines_inside_quotes");

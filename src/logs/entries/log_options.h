@@ -23,7 +23,6 @@ struct LogFormatOptions {
   bool isTable;            // of any kind: each line is a row, and should be an entry
   bool quotesBeginValues;  // as QuotedValues reads them
   bool backslashEscapes;   // in these
-  int32_t namesInHeading;  // of a table with a title above it; 0: it has none
   bool ignoreFormatLines;
   bool allowSpacesInListedFieldValues;
   bool allowNewlinesInsideQuotes;

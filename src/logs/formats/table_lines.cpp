@@ -1,12 +1,10 @@
 #include "logs/formats/table_lines.h"
 
-#include "logs/entries/log_options.h"
 #include "logs/entries/quoted_values.h"
 
-bool IsAboveHeading(std::string_view line, const LogFormatOptions& format) {
+bool IsAboveHeading(std::string_view line) {
   constexpr std::string_view prefix = "sep=";
-  if ((line.starts_with(prefix) && line.size() == prefix.size() + 1) || line == databaseTableMark) return true;
-  return format.namesInHeading > 0 && 2 * CountFilledValues(line, format.fieldSeparator) < format.namesInHeading;
+  return (line.starts_with(prefix) && line.size() == prefix.size() + 1) || line == databaseTableMark;
 }
 
 int32_t CountFilledValues(std::string_view line, std::string_view separator) {

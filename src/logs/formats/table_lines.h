@@ -3,13 +3,11 @@
 #include <cstdint>
 #include <string_view>
 
-struct LogFormatOptions;
-
 // What lines of a table with separators are, before anybody knows its columns.
 
 // What may stand above the names of the columns: spreadsheets write "sep=;" there, and rows of a database begin with
-// the mark. Banks write the account, the period and the balance: lines with less than half as many values.
-bool IsAboveHeading(std::string_view line, const LogFormatOptions& format);
+// the mark.
+bool IsAboveHeading(std::string_view line);
 inline constexpr std::string_view databaseTableMark = "#Software: Korvane ODBC Query Exporter";
 
 // What may stand between the columns of a table.
