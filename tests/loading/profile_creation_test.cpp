@@ -763,6 +763,8 @@ TEST_F(ProfileCreation, TheWholeLogSaysWhichNumberIsTheDay) {
       {"Date,Name\n" + Repeat("02/01/2024,anna\n", 300) + "13/01/2024,ben\n", "d/m/yyyy"},
       {"Date,Name\n" + Repeat("02/01/2024,anna\n", 300) + "01/13/2024,ben\n", "auto"},
       {Repeat("10.0.0.1, -, 03/01/24" + request, 300) + "10.0.0.1, -, 13/01/24" + request, "d/m/yy"},
+      {"#Fields: date time c-ip cs-uri-stem\n05/11/2024 10:00:00 10.0.0.1 /a\n06/11/2024 10:00:00 10.0.0.1 /a\n",
+       "d/m/yyyy"},
       {listMonths("1/", "/"), "d/m/yyyy"},
       {listMonths("", "/1/"), "auto"},
   };

@@ -196,7 +196,11 @@ class HeaderLine {
   string_view FieldSeparator() { return GetNodeString(format, "field_separator"); }
 
   void SetDateTimeFormats(const char* dateFormat, const char* timeFormat) {
-    if (dateFormat) SetNodeString(format, "date_format", dateFormat);
+    // Which number of a date is the day, no header says: the whole log has told it when the profile was made.
+    const string_view known = OptionText(format, "date_format");
+    const bool hasOrder = known.starts_with("d/m/") || known == "y/m/d";
+    if (dateFormat && !(hasOrder && string_view(dateFormat) == "auto"))
+      SetNodeString(format, "date_format", dateFormat);
     if (timeFormat) SetNodeString(format, "time_format", timeFormat);
   }
 
