@@ -542,6 +542,8 @@ TEST_F(ProfileCreation, TheFormatIsTheOneThatKnowsTheLines) {
       {startServer("nginx_1  | ", 200), "apache_combined", "hostname", "10.0.0.1"},
       {startServer("2024-10-26T22:04:17.123456789Z ", 4), "apache_combined", "hostname", "10.0.0.1"},
       {startServer("nginx_1  | 2024-10-26T22:04:17.123456789Z ", 4), "apache_combined", "hostname", "10.0.0.1"},
+      {"nginx_1  | 2024-10-26T22:04:17.123456789Z 10.0.0.1 - -" + request + "\"GET /a HTTP/1.1\" 200 5\n",
+       "apache_common", "hostname", "10.0.0.1"},
       {"INFO | main | started\n" + Repeat("2024-10-26 22:04:17 | INFO | main | x\n", 5), "dated_lines", "message",
        "INFO | main | x"},
       {"Oct 26 22:04:17 _gateway dnsmasq[7]: x\n", "syslog", "logging_device", "_gateway"},
