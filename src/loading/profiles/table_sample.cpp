@@ -38,19 +38,13 @@ void RemoveLinesAboveHeading(LogSample& sample) {
   }
 }
 
-std::string_view FindSeparator(std::string_view line) {
-  return std::ranges::max(tableSeparators, {},
-                          [&](std::string_view separator) { return CountFilledValues(line, separator); });
-}
-
 // The names of columns are no dates.
 bool IsRow(std::string_view line) {
-  const QuotedValues quotes{FindSeparator(line), false};
+  constexpr const char* separators = ",;\t|\"";
   std::vector<ColumnValues> values;
-  for (size_t at = 0; at < line.size();) {
-    const QuotedValues::Value value = quotes.Read(line, at);
-    values.push_back({"value", {std::string(value.text)}});
-    at = value.next;
+  for (size_t at = 0; at < line.size(); at = std::min(line.find_first_of(separators, at), line.size()) + 1) {
+    const std::string_view value = line.substr(at, std::min(line.find_first_of(separators, at), line.size()) - at);
+    if (!value.empty()) values.push_back({"value", {std::string(value)}});
   }
   return !FindDateColumns(values, 1).date.empty();
 }

@@ -19,7 +19,6 @@
 #include "logs/entries/quoted_values.h"
 #include "logs/entries/text_arena.h"
 #include "logs/formats/format_fields.h"
-#include "logs/formats/table_lines.h"
 
 namespace {
 
@@ -217,7 +216,7 @@ class HeaderLine {
       // The one of the profile may be anything, and lines such as "#Fields:" leave none; tables of other origin show
       // theirs by its number.
       if (separator.empty()) separator = ",";
-      for (string_view other : tableSeparators) {
+      for (string_view other : {",", ";", "\t", "|"}) {
         if (CountSeparators(line, other) > CountSeparators(line, separator)) separator = other;
       }
       SetNodeBool(format, "treat_brackets_as_quotes", false);
