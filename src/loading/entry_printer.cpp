@@ -3,6 +3,7 @@
 #include <cstdio>
 #include <ctime>
 
+#include "base/csv_text.h"
 #include "base/standard_output.h"
 #include "config/database_fields.h"
 #include "config/profile.h"
@@ -58,16 +59,8 @@ bool EntryPrinter::NeedsQuotes(std::string_view value) const {
 
 // A value that could be taken for several columns or lines stands in quotes.
 void EntryPrinter::AddValue(std::string_view value) {
-  if (!NeedsQuotes(value)) {
-    text += value == emptyFieldValue ? std::string_view(emptyValue) : value;
-    return;
-  }
-  text += '"';
-  for (char c : value) {
-    if (c == '"') text += '"';
-    text += c;
-  }
-  text += '"';
+  if (NeedsQuotes(value)) return AppendInQuotes(text, value);
+  text += value == emptyFieldValue ? std::string_view(emptyValue) : value;
 }
 
 void EntryPrinter::AddDateTime(LogEntry& entry) {

@@ -39,7 +39,6 @@ HeaderLines::HeaderLines(LogEntries& entries)
   globalDate = CompileOption(profile, "log.format.global_date_regular_expression");
   globalDateFilename = CompileOption(profile, "log.format.global_date_filename_regular_expression");
   SetMessageParameter(ctx, "global_date_line", "");  // for filters
-  isCsv = options.format.isCsv;
 }
 
 void HeaderLines::BeginFile(std::string_view pathname) {
@@ -71,7 +70,7 @@ bool HeaderLines::MatchGlobalDateLine(std::string_view line) {
 
 // A table may be cut into files of which only the first has the names of the columns. None of them is a date.
 bool HeaderLines::BeginsTable(std::string_view line) {
-  if (!isCsv || fileLines != 1) return false;
+  if (!options.format.isCsv || fileLines != 1) return false;
   if (!entries.GetGlobalDate().empty()) return true;  // which any line would have
   LogEntry* entry = entries.GetFreeLogEntry();
   entry->StartLine(line);
@@ -81,6 +80,7 @@ bool HeaderLines::BeginsTable(std::string_view line) {
 }
 
 bool HeaderLines::Read(std::string_view line) {
+  const bool isCsv = options.format.isCsv;
   fileLines++;
   if (isCsv && (IsBlankRow(line) || (fileLines == 1 && IsAboveHeading(line)))) {
     if (fileLines == 1) fileLines = 0;  // the names of the columns come now

@@ -37,7 +37,6 @@ class HeaderLines {
   Regexp globalDate;
   Regexp globalDateFilename;
   RegexpMatch match;
-  bool isCsv;
   uint64_t fileLines = 0;  // lines read from the current file
   std::string lastHeader;  // the header line that the log fields were last derived from
 };

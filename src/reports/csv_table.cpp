@@ -7,6 +7,7 @@
 #include <string>
 #include <type_traits>
 
+#include "base/csv_text.h"
 #include "base/dates.h"
 #include "base/sstring.h"
 #include "config/database_fields.h"
@@ -119,19 +120,6 @@ void AddCell(CsvText& csv, ReportFields& fields, const ReportColumn& column, con
 }
 
 }  // namespace
-
-void AppendCsvText(std::string& line, std::string_view text) {
-  if (text.find_first_of(",\"\n\r") == text.npos) {
-    line += text;
-    return;
-  }
-  line += '"';
-  for (const char c : text) {
-    if (c == '"') line += '"';
-    line += c;
-  }
-  line += '"';
-}
 
 void WriteCsvTable(ReportFields& fields, ElementAnswer& answer, CsvFormat format,
                    const std::function<void(std::string_view)>& write) {

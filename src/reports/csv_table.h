@@ -16,9 +16,6 @@ struct CsvFormat {
   bool isForSpreadsheets = false;
 };
 
-// Adds a text to a line of comma-separated ones: in quotes, when it holds a comma, a quote or a line end.
-void AppendCsvText(std::string& line, std::string_view text);
-
 // Writes the rows of an element as comma-separated text, with a line of headings: items as people read them, numbers
 // without dividers, and durations in seconds.
 void WriteCsvTable(ReportFields& fields, ElementAnswer& answer, CsvFormat format,

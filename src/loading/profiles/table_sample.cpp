@@ -130,11 +130,10 @@ int ReadRows(ConfigNode* profile, ConfigNode* answers, LogSample& sample) {
 
 // A backslash may stand for itself, too, as in "C:\". Values tell what it does before a quote.
 void ReadRowsWithEscapes(ConfigNode* profile, ConfigNode* answers, LogSample& sample) {
-  const LogSample firstLines = sample;
+  LogSample other = sample;
   const int brokenValues = ReadRows(profile, answers, sample);
   if (!HasBackslashBeforeQuote(sample)) return;
   SetNodeBool(profile, "log.format.backslash_escapes", true);
-  LogSample other = firstLines;
   if (ReadRows(profile, answers, other) < brokenValues) {
     sample = std::move(other);
   } else {

@@ -7,11 +7,6 @@
 
 namespace {
 
-std::string_view WithoutBlanks(std::string_view text) {
-  text.remove_prefix(std::min(text.find_first_not_of(' '), text.size()));
-  return text.substr(0, text.find_last_not_of(' ') + 1);
-}
-
 // "203.0.113.7:4711", "[2001:db8::7]:4711"
 std::string_view WithoutPort(std::string_view address) {
   if (const size_t end = address.find("]:"); address.starts_with('[') && end != address.npos) {
@@ -32,7 +27,7 @@ bool IsPortOfServer(std::string_view port) {
 std::string_view TakePart(std::string_view& list, std::string_view separators) {
   const std::string_view part = list.substr(0, list.find_first_of(separators));
   list.remove_prefix(std::min(part.size() + 1, list.size()));
-  return WithoutBlanks(part);
+  return TrimLeadingWhitespace(TrimTrailingWhitespace(part));
 }
 
 }  // namespace

@@ -3,6 +3,7 @@
 #include <sstream>
 #include <utility>
 
+#include "base/csv_text.h"
 #include "base/debug_output.h"
 #include "base/digests.h"
 #include "base/errors.h"
@@ -39,10 +40,10 @@ std::string MakeWord(std::string_view value) {
 // The value of a row, as tables in files have it.
 std::string MakeTableValue(std::string_view value) {
   while (!value.empty() && static_cast<unsigned char>(value.back()) <= ' ') value.remove_suffix(1);
-  const bool isPlain =
-      value.find_first_of(",\"\r\n") == value.npos && !value.starts_with(' ') && !value.starts_with('#');
-  if (isPlain) return std::string(value);
-  return '"' + ReplaceAll(ReplaceAll(value, "\r\n", "\n"), "\"", "\"\"") + '"';
+  const bool looksLikeMore = value.starts_with(' ') || value.starts_with('#');
+  std::string text;
+  (looksLikeMore ? AppendInQuotes : AppendCsvText)(text, ReplaceAll(value, "\r\n", "\n"));
+  return text;
 }
 
 bool IsNumber(std::string_view text) {
