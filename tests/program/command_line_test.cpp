@@ -4,6 +4,7 @@
 #include <filesystem>
 #include <fstream>
 #include <sstream>
+#include <utility>
 
 #include "paths.h"
 #include "program/program_test.h"
@@ -194,6 +195,8 @@ TEST_F(CommandLineTest, PasswordsStayHidden) {
 TEST_F(CommandLineTest, RootWorksAsTheOwnerOfTheData) {
   if (geteuid() != 0) GTEST_SKIP() << "Only root can be somebody else";
   constexpr uid_t owner = 12345;  // nobody has this number, which is no reason to stay root
+  // He may have no way to the folder where it was built, such as /root/korvane.
+  std::filesystem::copy(std::exchange(program, directory + "korvane"), directory + "korvane");
   const std::string lock = "IPC/Task-99999999-Lock", version = "IPC/Version", log = directory + "closed.log";
   for (const std::string& file : {lock, version}) WriteFile(file, "x");
   std::ofstream(log) << "x";
