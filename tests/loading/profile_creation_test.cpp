@@ -721,23 +721,24 @@ TEST_F(ProfileCreation, TheOrderOfADateIsTheOneThatMakesTheLogShortest) {
   const struct {
     const char* first;
     const char* last;
-    time_t written;  // the file, where it has one day alone
+    const char* written;  // the file, where it has one day alone
     const char* date;
   } cases[] = {
-      {"05/11/2024", "06/11/2024", 0, "05/Nov/2024"},
-      {"05/11/2024", "05/12/2024", 0, "11/May/2024"},
-      {"24/10/26", "24/10/27", 0, "26/Oct/2024"},
-      {"05/11/2024", "05/11/2024", 1'730'808'000, "05/Nov/2024"},
-      {"05/11/2024", "05/11/2024", 1'715'428'800, "11/May/2024"},
-      {"05/11/2024", "05/11/2024", 1'717'243'200, "11/May/2024"},
-      {"11/05/2024", "11/05/2024", 1'717'243'200, "11/May/2024"},
+      {"05/11/2024", "06/11/2024", "", "05/Nov/2024"},
+      {"05/11/2024", "05/12/2024", "", "11/May/2024"},
+      {"24/10/26", "24/10/27", "", "26/Oct/2024"},
+      {"05/11/2024", "05/11/2024", "2024-11-05 12:00", "05/Nov/2024"},
+      {"05/11/2024", "05/11/2024", "2024-05-11 12:00", "11/May/2024"},
+      {"05/11/2024", "05/11/2024", "2024-06-01 12:00", "11/May/2024"},
+      {"11/05/2024", "11/05/2024", "2024-06-01 12:00", "11/May/2024"},
   };
   for (const auto& c : cases) {
     const std::string log = installation.Path() + "some.log";
     // The last day comes behind the sample.
     installation.Write("some.log", Repeat(c.first + std::string(" 10:00:00 x\n"), 200) + c.last + " 10:00:00 y\n");
-    if (c.written != 0) {
-      const timespec time = {c.written, 0};
+    tm local = {};
+    if (strptime(c.written, "%Y-%m-%d %H:%M", &local)) {
+      const timespec time = {mktime(&local), 0};
       const timespec times[] = {time, time};
       utimensat(AT_FDCWD, log.c_str(), times, 0);
     }
