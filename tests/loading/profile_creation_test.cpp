@@ -170,7 +170,8 @@ TEST_F(ProfileCreation, RecreatedFromItsAnswers) {
   EXPECT_FALSE(state.profile->HasSubnode("create_profile_wizard_info.log_source"));
   SetNodeString(state.profile, "log.format.date_format", "mmdd");
   SetNodeString(state.profile, "label", "My site");
-  SetNodeString(state.profile, "log.processing.date_offset", "2");     // the settings page offers it
+  SetNodeString(state.profile, "log.processing.date_offset", "2");  // the settings page offers it
+  SetNodeString(state.profile, "log.processing.convert_log_data_from_charset", "ISO-8859-2");
   SetNodeString(state.profile, "output.progress_page_interval", "1");  // as earlier versions wrote 1.0
   // Filters run in their order, and a column that the log no longer has is nothing that somebody has added.
   ConfigNode* filters = state.profile->GetSubnodeByPath("log.filters");
@@ -196,6 +197,7 @@ TEST_F(ProfileCreation, RecreatedFromItsAnswers) {
   EXPECT_THAT(installation.Read("profiles/site.cfg.old"), testing::HasSubstr("My numbers")) << "it is lost else";
   EXPECT_STREQ(GetNodeString(state.profile, "label"), "My site");
   EXPECT_STREQ(GetNodeString(state.profile, "log.processing.date_offset"), "2");
+  EXPECT_STREQ(GetNodeString(state.profile, "log.processing.convert_log_data_from_charset"), "ISO-8859-2");
   filters = state.profile->GetSubnodeByPath("log.filters");
   EXPECT_EQ(filters->GetSubnodeByNumber(0)->GetText(), "hits = 2");
   EXPECT_EQ(filters->GetSubnodeByPath(shipped)->GetText(), "hits = 3");
@@ -205,6 +207,13 @@ TEST_F(ProfileCreation, RecreatedFromItsAnswers) {
   EXPECT_STREQ(GetNodeString(state.profile, "log.format.date_format"), "seconds_since_jan1_1970");
   EXPECT_STREQ(GetNodeString(state.profile, "log.source.0.password"), "secret");
   EXPECT_EQ(state.profiles->GetSubnodeCount(), 1u);
+
+  SetNodeString(state.profile, "database.fields.page.label", "Our pages");
+  SaveModifiedNodes(ctx);
+  for (int run = 0; run < 2; run++) {  // where the second one changes nothing
+    RecreateProfileAction(ctx);
+    EXPECT_THAT(installation.Read("profiles/site.cfg.old"), testing::HasSubstr("Our pages"));
+  }
 
   std::string file = installation.Path() + "profiles/site.cfg";
   std::string before = ReadTestFile(file);

@@ -106,6 +106,8 @@ TEST_F(MergedProfilesTest, MergedProfileHasTheEntriesOfItsSubprofiles) {
   // What is here stays when a new copy cannot be made.
   EXPECT_EQ(Run({"-p", "all", "-a", "build_database"}).status, 255);
   EXPECT_EQ(Entries({"all"}).size(), entries.size() + 1);
+
+  EXPECT_THAT(Output({"-p", "*", "-a", "recreate_profile"}), HasSubstr("'all' is a merged profile"));
 }
 
 TEST_F(MergedProfilesTest, RestoredAndDeletedSubprofilesLeaveNoEntriesBehind) {

@@ -2,6 +2,7 @@
 #include "base/errors.h"
 #include "base/file_lock.h"
 #include "base/files.h"
+#include "config/cfg_writer.h"
 #include "config/config_node.h"
 #include "config/installation.h"
 #include "config/messages.h"
@@ -26,7 +27,7 @@ static void Tell(RunContext& ctx, std::string_view profile, const OwnEntries& ow
       {"$lang_admin.log.recreate_profile_done", profile},
       {"$lang_admin.log.recreate_profile_kept", own.kept},
       {"$lang_admin.log.recreate_profile_replaced", own.replaced},
-      {"$lang_admin.log.recreate_profile_former", own.replaced.empty() ? std::string_view() : formerFile},
+      {"$lang_admin.log.recreate_profile_former", formerFile},
       {"$lang_admin.log.recreate_profile_defaults", changedOptions}};
   std::string line;
   for (const auto& [message, entries] : parts) {
@@ -48,9 +49,9 @@ static void RecreateProfile(RunContext& ctx, ConfigNode* profile) {
   AddAnswer(answers.get(), "log_source", profile->GetSubnodeByPath("log.source"));
   AddAnswer(answers.get(), "database.server", profile->GetSubnodeByPath("database.options.server"));
 
-  // Earlier versions did not note what somebody has changed: what is replaced may be the work of a person.
+  // Nobody has noted all that people have changed there: what is replaced may be the work of a person.
   const sstring file = profile->GetFilePath();
-  const sstring formerFile = GetFormerFile(profile);
+  sstring formerFile = GetFormerFile(profile);
   // The file of the old profile is replaced only when the new one is complete.
   state.profiles->DetachSubnode(profile);
   state.profile = nullptr;
@@ -60,7 +61,8 @@ static void RecreateProfile(RunContext& ctx, ConfigNode* profile) {
     CreateProfile(ctx, profile->GetName(), answers.get(), [&](ConfigNode* newProfile) {
       own = KeepOwnEntries(profile, newProfile);
       KeepSettings(profile, newProfile);
-      if (!own.replaced.empty()) CopyFile(file, formerFile, false);
+      if (ToConfigText(profile) == ToConfigText(newProfile)) return formerFile.clear();
+      CopyFile(file, formerFile, false);
       changedOptions = ListChangedOptions(profile, newProfile);
     });
   } catch (...) {
@@ -77,7 +79,12 @@ void RecreateProfileAction(RunContext& ctx) {
   if (!profile) throw Error("$lang_messages.ERROR_NO_PROFILE_SPECIFIED");
   const FileLock lock(GetSettingsLockPath(profile->GetName()));
   if (profile->IsFromFile()) profile->Unload();  // somebody may have saved settings until now
-  if (GetProfile(profile).IsMerged()) throw Error("$lang_messages.ERROR_MERGED_RECREATED", {profile->GetName()});
+  if (GetProfile(profile).IsMerged()) {
+    const Error refusal("$lang_messages.ERROR_MERGED_RECREATED", {profile->GetName()});
+    if (!OptionBool(ctx.processState.volatileNode, "is_one_of_several", false)) throw refusal;
+    OutputStream() << GetErrorText(ctx, refusal) << std::endl;  // it was not chosen by its name
+    return;
+  }
   try {
     RecreateProfile(ctx, profile);
   } catch (const Error& error) {
