@@ -11,8 +11,8 @@
 #include "logs/entries/log_options.h"
 #include "logs/entries/parse_trace.h"
 #include "logs/formats/format_fields.h"
-#include "logs/formats/format_lines.h"
-#include "logs/formats/table_lines.h"
+#include "logs/formats/header_line.h"
+#include "logs/sources/table_lines.h"
 
 static Regexp CompileOption(const Profile& profile, const char* path) {
   std::string_view expression = profile.GetOption(path);

@@ -17,7 +17,7 @@
 #include "logs/entries/log_entries.h"
 #include "logs/entries/log_entry.h"
 #include "logs/formats/format_fields.h"
-#include "logs/formats/format_lines.h"
+#include "logs/formats/header_line.h"
 #include "paths.h"
 #include "script/interp/evaluate.h"
 #include "support/error_of.h"

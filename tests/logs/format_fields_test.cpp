@@ -10,7 +10,7 @@
 #include "config/log_fields.h"
 #include "config/node_access.h"
 #include "logs/formats/format_codes.h"
-#include "logs/formats/format_lines.h"
+#include "logs/formats/header_line.h"
 #include "support/test_context.h"
 #include "support/test_profile.h"
 

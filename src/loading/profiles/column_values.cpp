@@ -9,7 +9,7 @@
 #include "config/profile.h"
 #include "logs/entries/log_entries.h"
 #include "logs/entries/log_entry.h"
-#include "logs/formats/format_lines.h"
+#include "logs/formats/table_heading.h"
 
 namespace {
 

@@ -16,7 +16,7 @@
 #include "logs/formats/format_codes.h"
 #include "logs/formats/format_detection.h"
 #include "logs/formats/format_fields.h"
-#include "logs/formats/format_lines.h"
+#include "logs/formats/header_line.h"
 
 namespace {
 

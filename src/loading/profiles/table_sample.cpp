@@ -12,8 +12,9 @@
 #include "logs/entries/quoted_values.h"
 #include "logs/formats/date_columns.h"
 #include "logs/formats/format_fields.h"
-#include "logs/formats/format_lines.h"
-#include "logs/formats/table_lines.h"
+#include "logs/formats/header_line.h"
+#include "logs/formats/table_heading.h"
+#include "logs/sources/table_lines.h"
 
 namespace {
 

@@ -8,7 +8,7 @@
 #include "config/messages.h"
 #include "config/node_access.h"
 #include "config/process_state.h"
-#include "logs/formats/table_lines.h"
+#include "logs/sources/table_lines.h"
 #include "script/interp/evaluate.h"
 
 namespace {

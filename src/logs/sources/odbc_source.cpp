@@ -14,9 +14,9 @@
 #include "config/node_access.h"
 #include "config/profile.h"
 #include "logs/entries/log_options.h"
-#include "logs/formats/table_lines.h"
 #include "logs/sources/log_source_state.h"
 #include "logs/sources/log_source_type.h"
+#include "logs/sources/table_lines.h"
 #include "net/odbc_connection.h"
 
 namespace {

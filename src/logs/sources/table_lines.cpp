@@ -1,4 +1,4 @@
-#include "logs/formats/table_lines.h"
+#include "logs/sources/table_lines.h"
 
 bool IsAboveHeading(std::string_view line) {
   constexpr std::string_view prefix = "sep=";

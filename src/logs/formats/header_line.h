@@ -1,6 +1,5 @@
 #pragma once
 
-#include <string>
 #include <string_view>
 
 class FormatFields;
@@ -17,9 +16,4 @@ enum class LinePlace {
 const char* FindFormatLineKind(std::string_view line, LinePlace place);
 // Turns a header line into the log fields and format options of a profile. Kinds: "W3C", "WebSTAR",
 // "Netscape", "FW1NG", "FW1", "CSV", "CSV GENERIC". With `hasDate`, a line of its own has told the date of the lines.
-void DeriveFormatFromFieldsLine(FormatFields& fields, std::string_view line, const char* kind, bool hasDate);
-// The log field of a column without a heading. Only a profile that has this field keeps the column.
-std::string NameOfUnnamed(int column);
-// Gives each column of a table a log field, of the type that its name suggests: what its values are is to be seen.
-// Columns with dates and times are texts like all others.
-void AddColumnsByName(FormatFields& fields, std::string_view header);
+void DeriveFormatFromFieldsLine(FormatFields& fields, std::string_view line, std::string_view kind, bool hasDate);
