@@ -99,10 +99,12 @@ void EnterProgramDirectory(const ProcessArguments& arguments) {
 }
 
 // Large blocks go back to the system as soon as they are free. Otherwise the C library raises this limit, and each
-// thread of a long build keeps what it needed at some time.
+// thread of a long build keeps what it needed at some time. It then keeps no more than 128 KB of smaller ones either,
+// unless it is told to: each piece of a log would get its memory anew.
 void ReturnLargeBlocksAtOnce() {
   constexpr int largeBlock = 4 << 20;
   mallopt(M_MMAP_THRESHOLD, largeBlock);
+  mallopt(M_TRIM_THRESHOLD, 4 * largeBlock);
 }
 
 }  // namespace
