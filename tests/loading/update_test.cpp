@@ -227,21 +227,40 @@ TEST_F(LogRunTest, LinesAreForgottenAfterALongTime) {
   EXPECT_EQ(update(Lines(1050, 60, form)), 10) << "the others are still known";
 }
 
-// The header was read by the run before, but it still says what the columns are.
+// The header was read by the run before, but it still says what the columns are. Much new text is looked at before it
+// is read.
 TEST_F(LogRunTest, UpdatesKnowTheHeaderOfAFileThatHasGrown) {
-  SetUpProfile({{"log.miscellaneous.log_data_type", "csv"},
-                {"log.fields.name.index", "1"},
-                {"log.fields.size.index", "2"},
-                {"log.format.field_separator", ","},
-                {"database.fields.name.type", "string"},
-                {"database.fields.size.type", "string"}});
-  directory.Write("a.log", "Size,Name\n1,one\n");
-  EXPECT_THAT(Run(), ElementsAre("one 1"));
-  SaveSeenDataRecords(GetCurrentProfile(ctx));
-  Set("log.fields.name.index", "1");
-  Set("log.fields.size.index", "2");
-  std::ofstream(directory + "a.log", std::ios::app) << "2,two\n";
-  EXPECT_THAT(Run(ReadMode::New), ElementsAre("two 2"));
+  const std::string text(500, 'x');
+  const struct {
+    const char *kind, *separator;
+    std::string header, row;
+  } logs[] = {
+      {"csv", ",", "Page,Size,Name\n", text + ",#,shop"},
+      {"csv", ",", "Time,Size,Name,Page\n", "2026-12-01 @,#,shop," + text},
+      {"csv", ",", "Time,Size,Name,Page\n", "Mar  5 @,#,shop," + text},
+      {"w3c", " ", "#Date: 2026-12-01\n#Fields: time size name page\n", "@ # shop " + text},
+  };
+  for (const auto& [kind, separator, header, row] : logs) {
+    SetUpProfile({{"log.miscellaneous.log_data_type", kind},
+                  {"log.format.field_separator", separator},
+                  {"log.fields.name.type", "flat"},
+                  {"log.fields.size.type", "flat"},
+                  {"database.fields.name.type", "string"},
+                  {"database.fields.size.type", "string"}});
+    const auto expectNewRows = [&](const std::string& log, int first, int count, ReadMode mode = ReadMode::New) {
+      directory.Write("a.log", header + log);
+      Set("log.fields.name.index", "1");
+      Set("log.fields.size.index", "2");
+      std::vector<std::string> expected;
+      for (int i = first; i < first + count; i++) expected.push_back("shop " + std::to_string(i));
+      EXPECT_TRUE(Run(mode) == expected) << header << first;
+      SaveSeenDataRecords(GetCurrentProfile(ctx));
+    };
+    expectNewRows(Lines(0, 100, row), 0, 100, ReadMode::All);
+    expectNewRows(Lines(0, 5000, row), 100, 4900);
+    expectNewRows(Lines(6000, 100, row), 6000, 100);
+    expectNewRows(Lines(0, 9000, row), 5000, 4000);  // back from a backup
+  }
 }
 
 // Some programs write their log in blocks, which may end anywhere, and rest for hours.

@@ -64,7 +64,7 @@ bool LogDataReader::OpenFile() {
 // False when nothing of it can be taken now.
 bool LogDataReader::BeginFile() {
   text.StartFile();
-  skippedBeginning = {};
+  skippedBeginning.clear();
   if (!seen) return true;
 
   const std::string pathname = source.GetTypeName();
@@ -127,7 +127,7 @@ bool LogDataReader::SkipSeenData() {
   seen->readAt = GetTimeOfLines(text.GetBeginning(), FindLatestTime(source));
   lines->StartLog();
   if (lines->LeaveOutKnownOutput()) {
-    skippedBeginning = std::string_view(text.GetBeginning()).substr(0, lines->GetEndOfFormerOutput());
+    skippedBeginning = text.GetBeginning().substr(0, lines->GetEndOfFormerOutput());
     return true;
   }
   const uint64_t nuls = text.GetLeadingNuls();
@@ -147,7 +147,7 @@ bool LogDataReader::SkipSeenData() {
     return true;
   }
   DebugLine(Debug::LogSources, "Seen before: ", text.GetPosition(), " bytes of ", source.GetTypeName());
-  skippedBeginning = std::string_view(text.GetBeginning()).substr(0, text.GetPosition());
+  skippedBeginning = text.GetBeginning().substr(0, text.GetPosition());
   lines->MarkKnown();
   // A backup may be back in place of a log that was changed since then: its rest may have been read there.
   const bool isBack = record && seen->FindNewestRecordOf(record->logFilename) != record;

@@ -37,7 +37,7 @@ class LogDataReader {
   uint64_t GetPosition() const { return text.GetPosition(); }
 
   // The beginning of the file when it is left out, else empty: what stands in header lines there holds for the rest.
-  // Lives until the next call of Read.
+  // Lives until the next file.
   std::string_view GetSkippedBeginning() const { return skippedBeginning; }
   // Whether all text of the file comes.
   bool GivesWholeFile() const { return skippedBeginning.empty() && !(lines && lines->IsLeavingOut()); }
@@ -78,5 +78,5 @@ class LogDataReader {
   std::set<uint64_t> copiedElsewhere;         // the numbers of records whose text is in another folder now
   std::map<uint64_t, std::string> changedParts;  // of records whose text was changed and moved: its path now
   std::map<std::string, std::vector<std::string>> movedLogs;  // as FindMovedLogs gave them
-  std::string_view skippedBeginning;
+  std::string skippedBeginning;
 };
