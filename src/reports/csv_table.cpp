@@ -21,7 +21,9 @@ constexpr size_t textAtOnce = 64 << 10;
 
 bool IsFormula(std::string_view text) {
   constexpr std::string_view beginnings = "=+-@\t\r";
-  return !text.empty() && beginnings.find(text[0]) != beginnings.npos && text != "-";
+  const bool hasSign = text.starts_with('-') || text.starts_with('+');
+  const bool isNumber = hasSign && text.find_first_not_of("0123456789.,", 1) == text.npos;  // or "-", for none
+  return !text.empty() && beginnings.find(text[0]) != beginnings.npos && !isNumber;
 }
 
 // "2024-03-05 14:03:09" for "05/Mar/2024 14:03:09", and the same for a day alone.

@@ -23,3 +23,30 @@ TEST_F(CsvTableTest, HasSumsAsSomebodyWouldWriteThem) {
   EXPECT_EQ(Write(ReportCell::OfFloat(0.00000025)), "0.00000025\n");
   EXPECT_EQ(Write(ReportCell::OfInt(INT64_MAX)), "9223372036854775807\n");
 }
+
+// A spreadsheet would run them, but has to add up what is below zero. Headings come from logs, too, and are written
+// alike.
+TEST_F(CsvTableTest, DisarmsFormulasAndLeavesNumbers) {
+  const std::pair<const char*, const char*> cases[] = {
+      {"=SUM(A1)", "'=SUM(A1)"},
+      {"@home", "'@home"},
+      {"+49 30 1234", "'+49 30 1234"},
+      {"-1+cmd|' /C calc'!A0", "'-1+cmd|' /C calc'!A0"},
+      {"-A1", "'-A1"},
+      {"\t=1", "'\t=1"},
+      {"-15.07", "-15.07"},
+      {"+5", "+5"},
+      {"-1.234,56", "\"-1.234,56\""},
+      {"-", "-"},
+  };
+  for (const auto& [text, written] : cases) {
+    struct : ElementAnswer {
+      using ElementAnswer::ElementAnswer;
+      void GiveRows(const TakeRow&) override {}
+      uint64_t GetRowCount() const override { return 0; }
+    } answer({ReportColumn{.label = text}});
+    std::string csv;
+    WriteCsvTable(*fields, answer, {.isForSpreadsheets = true}, [&](std::string_view piece) { csv += piece; });
+    EXPECT_EQ(csv, std::string(written) + '\n');
+  }
+}
