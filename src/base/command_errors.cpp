@@ -4,6 +4,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <cstdio>
 #include <string_view>
 
 #include "base/errors.h"
@@ -28,7 +29,8 @@ bool CommandErrors::PassOn() {
   char buffer[4096];
   ssize_t n = 0;
   while (output.IsOpen() && (n = read(output.Get(), buffer, sizeof buffer)) > 0) {
-    (void)!write(STDERR_FILENO, buffer, static_cast<size_t>(n));
+    fwrite(buffer, 1, static_cast<size_t>(n), stderr);  // which shows a terminal no commands
+    fflush(stderr);
     end.append(buffer, static_cast<size_t>(n));
     end.erase(0, end.size() - std::min(end.size(), sizeof buffer));
   }
