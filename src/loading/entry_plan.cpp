@@ -48,6 +48,13 @@ EntryPlan::EntryPlan(Profile& profile, const LineLayout& layout)
     : parsing(FindEffects(profile, layout.parsingFilters)), filters(FindEffects(profile, layout.filters)) {
   if (ConfigNode* preprocessor = layout.preprocessor.Get()) parsing += FindFilterEffects(profile, preprocessor);
   const DatabaseFieldSet& fields = profile.GetDatabaseFields();
+  // Where a filter gives visitors names, their places do not follow from these.
+  if (const int host = layout.numbers.host; filters.Sets(host)) {
+    for (int field : layout.logFieldOfDatabaseField) {
+      if (field != -1 && std::ranges::count(layout.fields[host].dependents, field) > 0)
+        filters.fieldsSet.push_back(field);
+    }
+  }
   // The log field that decides about another one, which may be itself.
   const bool areKnown = parsing.areKnown && filters.areKnown;
   auto findSource = [&](int logField) {

@@ -214,6 +214,38 @@ TEST_F(DatabaseLoaderTest, KnowsTheCountriesOfVisitorsWhoseNamesItLooksUp) {
   EXPECT_STREQ(database.GetItems(1).GetItemFromNum(row->GetIntCell(0, 1)), "Germany");
 }
 
+// One name may stand for addresses in several countries, and most of its lines are packed without the filter.
+TEST_F(DatabaseLoaderTest, VisitorsStayInTheCountriesOfTheirAddressesWhenFiltersNameThem) {
+  GeoIPFile cities(GEOIP_CITY_EDITION_REV1, 3);
+  cities.AddCity("198.51.100.1", "DE", "02", "Bonn");
+  cities.AddCity("203.0.113.1", "FR", "A8", "Paris");
+  installation.Write("GeoIPCity.dat", cities.Bytes());
+  SetUpProfile(
+      {{"log.fields.host.type", "host"},
+       {"log.fields.host.index", "1"},
+       {"log.fields.client.index", "2"},
+       {"log.fields.country.derived_from_1", "host"},
+       {"log.processing.look_up_location_with_geoip", "true"},
+       {"log.filters.a", "if (client eq 'office') then host = 'Office' else if (client ne '-') then host = client"},
+       {"database.fields.host.type", "string"},
+       {"database.fields.country.type", "string"}});
+  std::string log;
+  for (int i = 0; i < 3; i++) {
+    log += "198.51.100.1 office\n203.0.113.1 office\n203.0.113.1 -\n203.0.113.1 198.51.100.1\n";
+  }
+  directory.Write("a.log", log);
+  Load(ReadMode::All);
+  SQLDatabase database(GetCurrentProfile(ctx), DatabaseFiles::ReadOnly);
+  const auto rows = database.Query("select host, country from main_table");
+  const std::pair<const char*, const char*> expected[] = {
+      {"Office", "Germany"}, {"Office", "France"}, {"203.0.113.1", "France"}, {"198.51.100.1", "Germany"}};
+  ASSERT_EQ(rows->GetNumRows(), 12u);
+  for (rownum_t row = 0; row < 12; row++) {
+    EXPECT_STREQ(database.GetItems(0).GetItemFromNum(rows->GetIntCell(row, 0)), expected[row % 4].first) << row;
+    EXPECT_STREQ(database.GetItems(1).GetItemFromNum(rows->GetIntCell(row, 1)), expected[row % 4].second) << row;
+  }
+}
+
 // Also when header lines between the others change the columns, and whatever ends the lines.
 TEST_F(DatabaseLoaderTest, MakesTheSameDatabaseWithAnyNumberOfParsers) {
   SetUpProfile({{"log.fields.date.index", "1"},

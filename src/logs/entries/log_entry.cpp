@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/ip_address.h"
 #include "logs/entries/line_layout.h"
 #include "logs/entries/line_parser.h"
 #include "logs/entries/log_entries.h"
@@ -114,9 +115,19 @@ void LogEntry::SetField(int field, std::string_view value) {
   // stays one, too.
   State state = states[field] == State::Final || value.empty() ? State::Final : State::Raw;
   if (field == numbers.dateTime && state == State::Final && !value.empty()) value = NormalizeDateTime(value);
+  if (field == numbers.host && GetContext().State<LogScriptState>().runsLogFilters) KeepAddress(value);
   StoreField(field, value);
   states[field] = state;
   for (int dependent : layout->fields[field].dependents) ClearField(dependent);
+}
+
+// A log filter may give the visitor a name: he stays in the country of his address.
+void LogEntry::KeepAddress(std::string_view newHost) {
+  if (IsIPAddress(newHost)) {
+    resolvedAddress = "";
+  } else if (resolvedAddress.empty()) {
+    resolvedAddress = GetFieldValue(layout->numbers.host);
+  }
 }
 
 // The value as the line or a computation gives it; empty when there is none.

@@ -89,7 +89,7 @@ class LogEntry {
   FilterResult filterResult = FilterResult::None;  // None: the log filters have yet to run
   bool fieldsSetByScript = false;                  // assembled by a script: fields that it did not set are empty
   uint32_t lastTouched = 0;                        // the count of log lines when a script last used it
-  sstring resolvedAddress;                         // the visitor's address where a look-up replaced it by a name
+  sstring resolvedAddress;                         // the visitor's address where a name has taken its place
 
  private:
   friend class LineParser;
@@ -110,6 +110,7 @@ class LogEntry {
   std::string_view NormalizeDateTime(std::string_view text);
   std::string_view FinishPage(std::string_view page);
   void ForgetDateTime();
+  void KeepAddress(std::string_view newHost);
 
   LogEntries& entries;  // those of the same run
   std::string_view line;
