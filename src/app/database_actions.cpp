@@ -24,7 +24,6 @@
 #include "engine/sql/ksql_query.h"
 #include "loading/load_database.h"
 #include "reports/data_removal.h"
-#include "reports/filter_description.h"
 #include "tasks/task_progress.h"
 #include "tasks/task_state.h"
 
@@ -78,10 +77,9 @@ void RemoveDatabaseDataAction(RunContext& ctx) {
       database = std::make_unique<SQLDatabase>(profile, DatabaseFiles::ReadWrite);
     }
     UpdateAllTables(*database);
-    // The result is kept, and the filter may name a visitor who was to be forgotten.
-    const std::string fields = ListFilteredFields(profile, MakeFilter(profile, view, {}));
+    // The result is kept. The filter is not: it may name a visitor who was to be forgotten.
     PrintResult(ctx, GetMessageText(ctx, "$lang_admin.log.remove_database_data_description",
-                                    {fields.empty() ? "-" : fields, FormatIntegerWithDividers(ctx, removed)}));
+                                    {FormatIntegerWithDividers(ctx, removed)}));
   });
 }
 

@@ -1,7 +1,6 @@
 #include "reports/filter_description.h"
 
 #include <algorithm>
-#include <set>
 
 #include "base/dates.h"
 #include "base/sstring.h"
@@ -219,13 +218,6 @@ class FieldDescriber {
   const std::string fieldLabel;
 };
 
-void CollectFieldNames(const FilterCondition& condition, const DatabaseFieldSet& fields, std::set<std::string>& names) {
-  const bool isAboutSessions = condition.kind == Kind::SessionContains || condition.kind == Kind::SessionStart;
-  if (isAboutSessions) names.insert("session");
-  if (condition.field != -1) names.insert(fields.GetField(condition.field).GetName());
-  for (const FilterCondition& part : condition.parts) CollectFieldNames(part, fields, names);
-}
-
 }  // namespace
 
 std::string DescribeFieldFilter(Profile& profile, const FilterCondition& condition, int field) {
@@ -252,12 +244,4 @@ std::string DescribeOtherFilters(Profile& profile, const FilterCondition& condit
     text += (text.empty() ? "" : ", ") + FilterWriter(profile.GetDatabaseFields()).Write(*part);
   }
   return text.empty() ? GetText(profile.GetContext(), "no_filter", "") : text;
-}
-
-std::string ListFilteredFields(Profile& profile, const FilterCondition& condition) {
-  std::set<std::string> names;
-  CollectFieldNames(condition, profile.GetDatabaseFields(), names);
-  std::string list;
-  for (const std::string& name : names) list += (list.empty() ? "" : ", ") + name;
-  return list;
 }

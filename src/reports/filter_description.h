@@ -12,6 +12,3 @@ std::string DescribeFieldFilter(Profile& profile, const FilterCondition& conditi
 
 // What it asks of several fields at once, of sessions, or in a way that has no such short form, as an expression.
 std::string DescribeOtherFilters(Profile& profile, const FilterCondition& condition);
-
-// The names of all fields that it looks at, without its values: "hostname, page". Empty for a filter that has none.
-std::string ListFilteredFields(Profile& profile, const FilterCondition& condition);

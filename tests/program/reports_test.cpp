@@ -841,9 +841,8 @@ TEST_P(ReportsOfAnyDatabaseTest, ActionsPrintWhatTheDatabaseHolds) {
 
   // Nobody finds a visitor who was to be forgotten in the result of his removal.
   output({"remove_database_data", "-f", "hostname within '10.0.0.1'"});
-  EXPECT_THAT(
-      ReadFile("Databases/web/removal.outcome.cfg"),
-      AllOf(HasSubstr("removed from the database: 1. Fields of the filter: hostname"), Not(HasSubstr("10.0.0"))));
+  EXPECT_THAT(ReadFile("Databases/web/removal.outcome.cfg"),
+              AllOf(HasSubstr("removed from the database: 1.\""), Not(HasSubstr("10.0.0"))));
   output({"remove_database_data"});
   EXPECT_THAT(output({"print_values"}), HasSubstr("hits: 0\n"));
 }
