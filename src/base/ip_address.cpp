@@ -5,21 +5,50 @@
 #include <algorithm>
 #include <charconv>
 
+#include "base/sstring.h"
+
 namespace {
 
+// The first 32 bits, which tell apart all networks that matter here: those of "10.1.0.0", or of "2606:4700::1".
+constexpr uint32_t ReadStart(std::string_view address, bool isVersion4) {
+  const uint32_t base = isVersion4 ? 10 : 16;
+  uint32_t start = 0;
+  for (int parts = isVersion4 ? 4 : 2; parts > 0; parts--) {
+    uint32_t part = 0;
+    for (; !address.empty() && address[0] != '.' && address[0] != ':'; address.remove_prefix(1)) {
+      const char c = address[0];
+      part = part * base + static_cast<uint32_t>(IsDigit(c) ? c - '0' : (c | ' ') - 'a' + 10);
+    }
+    start = (isVersion4 ? start << 8 : start << 16) + part;
+    if (!address.empty()) address.remove_prefix(1);
+  }
+  return start;
+}
+
 struct Network {
-  std::string_view start;
-  uint32_t first = 0, last = 255;  // of the second part
-};
-constexpr Network ownNetworks[] = {
-    {"0."}, {"10."}, {"127."}, {"172.", 16, 31}, {"192.", 168, 168}, {"169.", 254, 254}, {"100.", 64, 127},
+  // "10.0.0.0/8"
+  constexpr Network(const char* text) {
+    const std::string_view network = text;
+    const size_t slash = network.find('/');
+    isVersion4 = network.find('.') != network.npos;
+    start = ReadStart(network.substr(0, slash), isVersion4);
+    for (const char digit : network.substr(slash + 1)) size = size * 10 + (digit - '0');
+  }
+
+  bool isVersion4 = false;
+  uint32_t start = 0;
+  int size = 0;
 };
 
-// Most addresses of a log begin with another one.
-constexpr std::string_view firstCharactersOfOwn = "01:f";
-static_assert(std::ranges::all_of(ownNetworks, [](const Network& network) {
-  return firstCharactersOfOwn.find(network.start[0]) != std::string_view::npos;
-}));
+constexpr Network networksOfProxies[] = {
+    // Own ones: nobody comes from there over the internet.
+    "0.0.0.0/8", "10.0.0.0/8", "127.0.0.0/8", "172.16.0.0/12", "192.168.0.0/16", "169.254.0.0/16", "100.64.0.0/10",
+    "::/32", "fc00::/7", "fe80::/10",
+    // Those that Cloudflare publishes, for sites behind it.
+    "173.245.48.0/20", "103.21.244.0/22", "103.22.200.0/22", "103.31.4.0/22", "141.101.64.0/18", "108.162.192.0/18",
+    "190.93.240.0/20", "188.114.96.0/20", "197.234.240.0/22", "198.41.128.0/17", "162.158.0.0/15", "104.16.0.0/13",
+    "104.24.0.0/14", "172.64.0.0/13", "131.0.72.0/22", "2400:cb00::/32", "2606:4700::/32", "2803:f800::/32",
+    "2405:b500::/32", "2405:8100::/32", "2a06:98c0::/29", "2c0f:f248::/32"};
 
 }  // namespace
 
@@ -45,18 +74,15 @@ bool IsIPAddress(std::string_view text) {
   return inet_pton(AF_INET, address.c_str(), &number) == 1 || inet_pton(AF_INET6, address.c_str(), &number) == 1;
 }
 
-bool IsOfOwnNetwork(std::string_view address) {
-  if (address.empty() || firstCharactersOfOwn.find(address[0]) == std::string_view::npos) return false;
+bool MayBeProxy(std::string_view address) {
   constexpr std::string_view version4In6 = "::ffff:";
   if (address.starts_with(version4In6)) address.remove_prefix(version4In6.size());
+  const bool isVersion4 = Contains(address, '.');
+  const uint32_t start = ReadStart(address, isVersion4);
   const auto isInside = [&](const Network& network) {
-    if (!address.starts_with(network.start)) return false;
-    const uint32_t second = IPStringToNumber(address) >> 16 & 255;
-    return second >= network.first && second <= network.last;
+    return network.isVersion4 == isVersion4 && (start ^ network.start) >> (32 - network.size) == 0;
   };
-  if (std::ranges::any_of(ownNetworks, isInside)) return IsNumericIPAddress(address);
-  const bool isLocal6 = address.starts_with("fc") || address.starts_with("fd") || address.starts_with("fe80:");
-  return address == "::1" || address == "::" || (isLocal6 && IsIPAddress(address));
+  return std::ranges::any_of(networksOfProxies, isInside) && IsIPAddress(address);
 }
 
 uint32_t IPStringToNumber(std::string_view text) {

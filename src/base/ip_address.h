@@ -11,9 +11,9 @@ bool IsNumericIPAddress(std::string_view text);
 // Whether it is an address that a program can connect to, of either kind: "192.168.1.5", "2001:db8::5".
 bool IsIPAddress(std::string_view text);
 
-// Whether the address can belong to many machines, each in a network of its own: to proxies and containers, and to
-// those who sit in the same building. Nobody comes from there over the internet.
-bool IsOfOwnNetwork(std::string_view address);
+// Whether who has this address may ask for somebody else: a machine of an own network, be it a proxy or somebody in the
+// same building, or one of a content network, from which no visitor comes.
+bool MayBeProxy(std::string_view address);
 
 // The number of a dotted address: 10.1.0.0 is 10 * 2^24 + 2^16. Parts that are missing count as 0.
 uint32_t IPStringToNumber(std::string_view text);

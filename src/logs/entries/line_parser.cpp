@@ -53,6 +53,8 @@ class ColumnCutter {
     const auto startOfWord = [&](size_t place) { return line.rfind(' ', place) + 1; };
     at = startOfWord(last);
     while (at > 1 && line[at - 2] == ',') at = startOfWord(at - 2);
+    // "10.0.0.6 (203.0.113.7) - - [": for whom it asks.
+    if (at > 1 && line[at] == '(') at = startOfWord(at - 2);
     return at == firstEnd + 1 ? VirtualHostOf(line.substr(0, firstEnd)) : std::string_view();
   }
 
@@ -323,11 +325,17 @@ void LineParser::FindVisitor(LogEntry& entry, std::string_view clients, std::str
   if (!entry.HasValue(host)) return;
   const std::string_view given = entry.values[host];
   std::string_view visitor = GetFirstClient(given);
-  if (IsOfOwnNetwork(visitor)) {
-    std::string_view named = FindOutsideAddress(clients.empty() ? given : clients, ", \"");
-    if (named.empty() && entry.HasValue(layout.forwardedFor))
-      named = FindOutsideAddress(entry.values[layout.forwardedFor]);
-    if (named.empty()) named = FindOutsideAddressInQuotes(furtherColumns);
+  if (clients.empty()) clients = given;
+  if (clients.size() == visitor.size()) clients = {};  // he is alone there
+  const std::string_view forwardedFor =
+      entry.HasValue(layout.forwardedFor) ? entry.values[layout.forwardedFor] : std::string_view();
+  // Most lines name nobody else. An address has a digit.
+  const auto hasDigit = [](std::string_view text) { return std::ranges::any_of(text, IsDigit); };
+  const bool namesOthers = !clients.empty() || hasDigit(forwardedFor) || hasDigit(furtherColumns);
+  if (namesOthers && MayBeProxy(visitor)) {
+    std::string_view named = FindNamedVisitor(clients, ", \"()");
+    if (named.empty()) named = FindNamedVisitor(forwardedFor);
+    if (named.empty()) named = FindNamedVisitorInQuotes(furtherColumns);
     if (!named.empty()) visitor = named;
     // It stood in the place of the site.
     if (!named.empty() && entry.HasValue(layout.virtualHost) && Contains(entry.values[layout.virtualHost], named))

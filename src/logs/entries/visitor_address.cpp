@@ -33,6 +33,7 @@ std::string_view TakePart(std::string_view& list, std::string_view separators) {
 }  // namespace
 
 std::string_view GetFirstClient(std::string_view list) {
+  list = list.substr(0, list.find(" ("));
   if (!Contains(list, ',') && !Contains(list, ':')) return list;
   std::string_view rest = list;
   while (!rest.empty()) {
@@ -43,22 +44,23 @@ std::string_view GetFirstClient(std::string_view list) {
   return list;
 }
 
-std::string_view FindOutsideAddress(std::string_view list, std::string_view separators) {
+std::string_view FindNamedVisitor(std::string_view list, std::string_view separators) {
   while (!list.empty()) {
     const std::string_view part = TakePart(list, separators);
     const std::string_view address = WithoutPort(part);
-    const std::string_view port(address.end(), part.end());
-    if (!IsOfOwnNetwork(address) && IsIPAddress(address) && !IsPortOfServer(port)) return address;
+    std::string_view port(address.end(), part.end());
+    if (port.starts_with(']')) port.remove_prefix(1);
+    if (!MayBeProxy(address) && IsIPAddress(address) && !IsPortOfServer(port)) return address;
   }
   return {};
 }
 
-std::string_view FindOutsideAddressInQuotes(std::string_view columns) {
+std::string_view FindNamedVisitorInQuotes(std::string_view columns) {
   for (size_t start = columns.find('"'); start != columns.npos; start = columns.find('"', start)) {
     size_t end = ++start;
     while (end < columns.size() && columns[end] != '"') end += columns[end] == '\\' ? 2 : 1;
     if (end >= columns.size()) return {};
-    const std::string_view address = FindOutsideAddress(columns.substr(start, end - start));
+    const std::string_view address = FindNamedVisitor(columns.substr(start, end - start));
     if (!address.empty()) return address;
     start = end + 1;
   }
