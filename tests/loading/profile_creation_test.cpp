@@ -538,6 +538,8 @@ TEST_F(ProfileCreation, TheFormatIsTheOneThatKnowsTheLines) {
     return "{\"log\":\"" + start + request + "\\\"" + asked + "\\\" " + (isRead ? "200" : "400") +
            " 5 \\\"-\\\" \\\"x\\\"" + end + "\\n\",\"stream\":\"stdout\"}\n";
   };
+  const std::string balanced =
+      "10.0.0.1:4 [26/Oct/2024:22:04:17.5] web app/s1 0/0/0/11/11 200 108 - - ---- 1/1/0/0/0 0/0 ";
   const struct {
     std::string log;
     const char* format;
@@ -588,6 +590,8 @@ TEST_F(ProfileCreation, TheFormatIsTheOneThatKnowsTheLines) {
        "hostname", "203.0.113.7"},
       {"172.18.0.5 - -" + request + "\"GET /a HTTP/1.1\" 200 5 0.005 \"-\" \"x\" \"203.0.113.7\"\n", "apache_further",
        "hostname", "203.0.113.7"},
+      {"172.31.5.9 (203.0.113.7) - -" + request + "\"GET /a HTTP/1.1\" 200 5 \"-\" \"x\"\n", "apache_combined",
+       "hostname", "203.0.113.7"},
       {inDocker("172.18.0.5 - -", "GET /a HTTP/1.1", " \\\"203.0.113.7, 10.0.0.6\\\""), "json_access", "hostname",
        "203.0.113.7"},
       {inDocker("172.18.0.5 - -", "GET /a HTTP/1.1", " \\\"192.168.1.5\\\""), "json_access", "hostname", "172.18.0.5"},
@@ -608,6 +612,8 @@ TEST_F(ProfileCreation, TheFormatIsTheOneThatKnowsTheLines) {
       {json + "\"remote_addr\":\"172.18.0.5\",\"http_x_forwarded_for\":\"\\\"x, "
               "203.0.113.7\",\"uri\":\"/a\",\"status\":200}\n",
        "json_access", "hostname", "203.0.113.7"},
+      {json + "\"clientip\":\"10.0.0.1\",\"url\":\"/a\",\"status\":\"200\",\"xff\":\"203.0.113.7\"}\n", "json_access",
+       "hostname", "203.0.113.7"},
       {json + "\"remote_ip\":\"203.0.113.7\",\"path\":\"/a\",\"status\":200,\"redis_read_bytes\":99}\n", "json_access",
        "size", ""},
       {json + "\"remote_ip\":\"203.0.113.7\",\"request\":\"/a\",\"status\":200}\n", "json_access", "page", "/a"},
@@ -626,9 +632,10 @@ TEST_F(ProfileCreation, TheFormatIsTheOneThatKnowsTheLines) {
       {Repeat(cron, 60) + login, "openssh", "authenticated_user", "anna", "auth.log"},
       {Repeat(cron, 60), "syslog", "program", "CRON", "auth.log"},
       {Repeat(cron, 60) + login, "syslog", "program", "CRON"},
-      {"10.0.0.1:4 [26/Oct/2024:22:04:17.5] web app/s1 0/0/0/11/11 200 108 - - ---- 1/1/0/0/0 0/0 \"GET /a "
-       "HTTP/1.1\"\n",
-       "haproxy", "hostname", "10.0.0.1"},
+      {balanced + "\"GET /a HTTP/1.1\"\n", "haproxy", "hostname", "10.0.0.1"},
+      {balanced + "\"GET https://www.example.com/a?u=https://b/ HTTP/2.0\"\n", "haproxy", "page", "/a?u=https://b/"},
+      {"{\"log\":\"" + balanced + "\\\"GET /a HTTP/1.1\\\"\\n\"}\n", "haproxy", "hostname", "10.0.0.1"},
+      {"{\"log\":\"" + balanced + "\\\"PING\\\"\\n\"}\n", "haproxy", "operation", "PING"},
       {"2024/10/26 22:04:17 [error] 7#7: *5 recv() failed, client: 10.0.0.1 using starttls, server: 10.0.0.2:143, "
        "login: "
        "\"anna\"\n",
