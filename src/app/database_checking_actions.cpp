@@ -46,7 +46,9 @@ void RunCheck(Profile& profile, const std::function<uint64_t(const DatabaseCheck
     RegisterTask(ctx);
     LockDatabaseForWriting(profile);
     DeleteStaleReports(profile, DatabaseChange::Rebuilds);
-    SQLDatabase database(profile, DatabaseFiles::ReadWrite);
+    SQLDatabase database(profile, DatabaseFiles::ReadWrite, true);
+    if (const uint64_t lost = database.GiveUpLostRows())
+      OutputStream() << "!!! Log entries that the disk has lost: " << lost << "\n";
     run({database, true, OutputStream()});
     UpdateAllTables(database);
     OutputStream().flush();

@@ -147,12 +147,13 @@ void SQLDatabase::CheckKind(const Profile& profile) {
   GetSQLServerType(profile);  // raises for an unknown one
 }
 
-SQLDatabase::SQLDatabase(Profile& itsProfile, DatabaseFiles::Access access)
+SQLDatabase::SQLDatabase(Profile& itsProfile, DatabaseFiles::Access access, bool isRepaired)
     : profile(PrepareToOpen(itsProfile, access)),
       files(GetDatabaseSettings(profile), access),
       levels(CopyLevels(profile.GetDatabaseFields())),
       watch(files.GetDirectory()),
-      isOnServer(GetSQLServerType(profile) != SQLServerType::Internal) {
+      isOnServer(GetSQLServerType(profile) != SQLServerType::Internal),
+      isRepaired(isRepaired) {
   Refresh();
   if (access != DatabaseFiles::ReadWrite) return;
   RemoveAbandonedTables(files);
@@ -205,8 +206,10 @@ void SQLDatabase::Refresh() {
   if (firstRowHere > 0) RequireServerTables(profile);
   std::unique_ptr<LocalFileTable> table = OpenMainTable();
   if (table->GetNumRows() == extent.numRows) return;
-  if (!profile.GetDatabaseInfo().GetNode()->FindSubnode(removalMark))
-    throw Error("$lang_messages.ERROR_DATABASE_DAMAGED", {profile.GetName()});
+  if (!isRepaired && !profile.GetDatabaseInfo().GetNode()->FindSubnode(removalMark)) {
+    throw Error(isOnServer ? "$lang_messages.ERROR_DATABASE_DAMAGED" : "$lang_messages.ERROR_ENTRIES_LOST",
+                {profile.GetName()});
+  }
   extent = MeasureExtent(*table);
   files.LimitRows("main_table", extent.numRows, withSums);
 }
@@ -318,6 +321,14 @@ void SQLDatabase::KeepRows(const std::function<bool(rownum_t)>& isKept) {
   table->Close();
   SetExtent(MeasureExtent(*OpenMainTable()));
   info.Write();
+}
+
+uint64_t SQLDatabase::GiveUpLostRows() {
+  const uint64_t lost = ReadExtent(profile).numRows - extent.numRows;
+  if (lost == 0) return 0;
+  OpenMainTable()->DeleteSums();
+  ChangeRowNumbers(*this, [&] { KeepRows([](rownum_t) { return true; }); });
+  return lost;
 }
 
 void SQLDatabase::Change(const KSQLQuery& query) {

@@ -31,8 +31,8 @@ class SQLDatabase {
   // Raises unless the profile has such a database.
   static void CheckKind(const Profile& profile);
   // Opens it. Raises when it was never built to its end. From now on the profile has the fields that the data was
-  // stored with.
-  SQLDatabase(Profile& profile, DatabaseFiles::Access access);
+  // stored with. Raises as well when log entries are lost, unless it is repaired: see GiveUpLostRows.
+  SQLDatabase(Profile& profile, DatabaseFiles::Access access, bool isRepaired = false);
   // Makes a new one without rows. What was there before is gone: see NewDatabase for one that takes its place later.
   static std::unique_ptr<SQLDatabase> Create(Profile& profile);
   // Whether it can be opened.
@@ -90,6 +90,8 @@ class SQLDatabase {
   std::unique_ptr<LocalFileTable> OpenMainTable();
   // Removes rows from the main table and numbers the others anew: see ChangeRowNumbers in derived_tables.h.
   void KeepRows(const std::function<bool(rownum_t)>& isKept);
+  // Goes on without the log entries that a repaired database has lost, and returns their number.
+  uint64_t GiveUpLostRows();
   // Runs a statement, with the tables that it reads up to date. Null when it gives no rows. "delete from main_table"
   // removes log entries; no other statement changes a table that the program makes itself.
   std::unique_ptr<LocalFileTable> Query(const std::string& statement);
@@ -109,6 +111,7 @@ class SQLDatabase {
   FileWatch watch;
   Extent extent;
   bool isOnServer;
+  bool isRepaired = false;
   uint64_t firstRowHere = 0;
   std::unique_ptr<SQLConnection> server;      // null until it is needed
   std::weak_ptr<FileLock> derivedTablesLock;  // of those who have the tables in use

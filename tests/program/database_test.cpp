@@ -103,6 +103,12 @@ TEST_P(DatabaseTest, NoticesThatEntriesAreLost) {
   std::filesystem::resize_file(rows, std::filesystem::file_size(rows) / 2);
   WriteFile("logs/access.log", Line(1, "/", 10) + Line(2, "/a/", 20) + Line(3, "/b/", 20));
   EXPECT_THAT(Run({"-p", "web", "-a", "update_database"}).errors, HasSubstr("lacks entries that it had"));
+  if (isOwn) {  // a server looks after its rows itself
+    EXPECT_THAT(Output({"-p", "web", "-a", "check_main_table_integrity", "-volatile.repair", "true"}),
+                HasSubstr("the disk has lost: 1\n"));
+    Output({"-p", "web", "-a", "update_database"});
+    EXPECT_EQ(Query("select count(hits) as n from main_table"), "n\n2\n");
+  }
   Output({"-p", "web", "-a", "build_database"});
   EXPECT_EQ(Query("select count(hits) as n from main_table"), "n\n3\n");
 }
