@@ -1,6 +1,7 @@
 #include "reports/element_nodes.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "base/dates.h"
 #include "config/config_node.h"
@@ -30,31 +31,46 @@ class ElementWriter {
   }
 
  private:
+  struct NumberOfRow {
+    ConfigNode* node;
+    double number;
+  };
+
   void WriteRows(ConfigNode* rows) {
-    double largest = 0;
     size_t numRows = 0;
-    std::vector<std::pair<ConfigNode*, double>> bars;
+    std::vector<NumberOfRow> numbers;
     answer.GiveRows([&](std::span<const ReportCell> cells) {
       ConfigNode* row = AddSubnode(rows, std::to_string(numRows++));
-      if (element.number >= 0) {
-        double number = cells[element.number].AsFloat();
-        largest = std::max(largest, number);
-        bars.emplace_back(row, number);
-        WriteShare(row, number);
-      }
+      if (element.number >= 0) numbers.push_back({row, cells[element.number].AsFloat()});
       ConfigNode* cellNodes = AddSubnode(row, "cells");
       for (size_t i = 0; i < cells.size(); i++) WriteCell(cellNodes, answer.GetColumns()[i], cells[i]);
       answer.WriteMoreOfRow(row);
     });
-    for (auto [row, number] : bars) {
-      WriteNumberNode(row, "bar", ReportCell::OfFloat(largest > 0 ? number / largest : 0));
-    }
+    if (numbers.empty()) return;
+    const bool areParts = !totals.empty() && answer.GetColumns()[element.number].isPartOfTotal;
+    const double total = areParts ? totals[element.number].AsFloat() : 0;
+    if (areParts) WriteShares(numbers, total);
+    WriteBars(numbers, total);
   }
 
-  void WriteShare(ConfigNode* row, double number) {
-    if (totals.empty() || !answer.GetColumns()[element.number].isPartOfTotal) return;
-    double total = totals[element.number].AsFloat();
-    WriteNumberNode(row, "share", ReportCell::OfFloat(total > 0 ? number / total : 0));
+  // Where gains and losses cancel out, a part may be more than the whole. Then there are no shares.
+  void WriteShares(const std::vector<NumberOfRow>& numbers, double total) {
+    constexpr double whole = 1.0001;  // sums of decimals depend a little on their order
+    auto getShare = [&](const NumberOfRow& row) { return row.number == 0 ? 0 : row.number / total; };
+    if (std::ranges::any_of(numbers, [&](const NumberOfRow& row) { return std::abs(getShare(row)) > whole; })) return;
+    for (const NumberOfRow& row : numbers) WriteNumberNode(row.node, "share", ReportCell::OfFloat(getShare(row)));
+  }
+
+  // Losses have bars only where they make the total, or where there is nothing else.
+  void WriteBars(const std::vector<NumberOfRow>& numbers, double total) {
+    const bool hasGains = std::ranges::any_of(numbers, [](const NumberOfRow& row) { return row.number > 0; });
+    const double sign = total < 0 || (total == 0 && !hasGains) ? -1 : 1;
+    double largest = 0;
+    for (const NumberOfRow& row : numbers) largest = std::max(largest, sign * row.number);
+    for (const NumberOfRow& row : numbers) {
+      const double length = std::max(0.0, sign * row.number);
+      WriteNumberNode(row.node, "bar", ReportCell::OfFloat(largest > 0 ? length / largest : 0));
+    }
   }
 
   void WriteCell(ConfigNode* cells, const ReportColumn& column, const ReportCell& cell) {

@@ -41,13 +41,16 @@ int ReportElement::FindColumn(std::string_view columnName) const {
 
 // By default the largest numbers come first, and the newest days of sessions.
 void ReportElement::ReadOrder(std::string_view order) {
+  const bool isDefault = order.empty();
   largestFirst = order.empty() || order.starts_with('-');
   if (order.empty() && type == "sessions_overview") order = columns[0].name;
   if (order.starts_with('-')) order.remove_prefix(1);
   sortColumn = FindColumn(order);
   if (sortColumn == -1) sortColumn = number;
   // Shares are those of the number by which people look for the largest.
-  if (sortColumn != -1 && columns[sortColumn].isPartOfTotal) number = sortColumn;
+  if (sortColumn == -1 || !columns[sortColumn].isPartOfTotal) return;
+  number = sortColumn;
+  isBySize = isDefault;
 }
 
 // Whether it lists a field that the database gets with its next build.

@@ -13,7 +13,7 @@
 //     report_element_type = "table"     others: overview, log_detail, calendar, and those of report_columns.cpp
 //     header = { page = { subitems_level = "1" } hits = "" size = "" }    the fields; without numbers `number` is added
 //     number = "hits"                   whose shares are shown; by default that of the report
-//     sort_by = "-hits"                 by default the number, largest first
+//     sort_by = "-hits"                 by default the number, largest first, whether it lies above or below zero
 //     starting_row = "0"
 //     ending_row = "19"                 the last one; without it there is no end
 //     find = "some words"               only stored items with these words, at any level
@@ -32,6 +32,7 @@ struct ReportElement {
   int number = -1;      // of the column whose shares are shown; -1 without numbers
   int sortColumn = -1;  // -1 when the rows have an order of their own
   bool largestFirst = true;
+  bool isBySize = false;  // the largest first, whether gains or losses
   uint64_t firstRow = 0;
   uint64_t endRow = UINT64_MAX;  // behind the last one
   std::string find;

@@ -1,6 +1,7 @@
 #include "reports/table_answer.h"
 
 #include <algorithm>
+#include <cmath>
 #include <limits>
 #include <mutex>
 
@@ -164,9 +165,10 @@ FirstRows TableAnswer::FindFirstRows(const RowOrder& order, const RowTexts& text
       if (totals.GetRowCount(group) == 0) continue;
       searched++;
       if (!IsFound(group)) continue;
-      ReportCell rank = IsRanked() ? rows.GetCell(group, element.sortColumn) : ReportCell::OfInt(0);
-      first.Add({rank.kind == ReportCell::Nothing ? lastRank : rank.AsFloat(), group});
-      if (rank.kind != ReportCell::Nothing && rank.AsFloat() != 0) withNumber++;
+      ReportCell cell = IsRanked() ? rows.GetCell(group, element.sortColumn) : ReportCell::OfInt(0);
+      const double rank = element.isBySize ? std::abs(cell.AsFloat()) : cell.AsFloat();
+      first.Add({cell.kind == ReportCell::Nothing ? lastRank : rank, group});
+      if (cell.kind != ReportCell::Nothing && rank != 0) withNumber++;
     }
     if (ordersNames && first.Get().size() > element.endRow) {
       std::vector<std::unique_ptr<ItemNums>> ownItems;

@@ -324,6 +324,55 @@ TEST_F(ReportPagesTest, GraphsKeepTheDecimalsOfSmallNumbers) {
   EXPECT_THAT(Page("/?dp=report&p=mail&r=log_entries&c=delay&as=csv"), HasSubstr("\n0.00198\n")) << "seconds";
 }
 
+TEST_F(ReportPagesTest, LossesStandBelowZeroAndWhatIsUnknownLeavesAGap) {
+  // Of each point the rows of the picture that have its colour
+  WriteFile("templates/rows.cfv", R"({=
+include 'lib.page';
+include 'lib.graphs';
+read_graph(asked('graph'));
+draw_points();
+int number; int y; int first; int end; int color;
+for (number = 0; number < num_subnodes('volatile.points'); number++) (
+  first = -1;
+  for (y = 0; y < 400; y++) (
+    color = get_image_pixel(volatile.graph.image, 96 + (number + 0.5) * 620 / num_subnodes('volatile.points'), y);
+    if (color == volatile.graph.bar or color == volatile.graph.line) then ( if (first < 0) then first = y; end = y; );
+  );
+  (if (first < 0) then 'none' else first . '-' . end) . ' ';
+);
+=})");
+  const struct {
+    const char* graph;
+    const char* rows;
+  } cases[] = {
+      {"bar~360x200~hour_of_day~integer~~100.50.0", "40-353 197-353 none "},
+      {"bar~360x200~hour_of_day~integer~~100.-100.0", "40-196 197-353 none "},
+      {"bar~360x200~hour_of_day~two_digit_fixed~~-1-10.-0-55", "40-324 40-181 "},
+  };
+  for (const auto& c : cases) EXPECT_EQ(Page(std::string("/?dp=rows&graph=") + c.graph), c.rows) << c.graph;
+  EXPECT_THAT(Page("/?dp=rows&graph=line~360x200~day~integer~01/Mar/2024~8..9.9"),
+              ContainsRegex("^[0-9-]+ none [0-9]"));
+}
+
+TEST_F(ReportPagesTest, AmountsBelowZeroHaveSharesOfTheirSum) {
+  WriteFile("money.csv",
+            "date,account,purpose,amount\n2024-03-01,cash,Bread,-10\n2024-03-02,cash,Rent,-30\n"
+            "2024-03-01,bank,Salary,1000.25\n2024-03-02,bank,Rent,-999.75\n2024-03-01,shop,Tea,0.25\n");
+  const std::string form = "/?dp=new_profile&path=" + logAnalysisInfo + "money.csv";
+  EXPECT_THAT(Page(form), HasSubstr("choose amounts and quantities"));
+  browser->Post(form, "profile_name=money&count_events=true&count_amount=true&build=true");
+  EXPECT_TRUE(WaitFor([&] { return Page("/").find(">Building</a>") == std::string::npos; }));
+  const auto page = [&](const std::string& address) { return Page("/?dp=report&p=money&n=amount" + address); };
+  EXPECT_THAT(page("&f=account~in~cash"),
+              AllOf(HasSubstr("~-10.0."), ContainsRegex("1.000\">75.0%</td><td>-30.00</td></tr>\n"
+                                                        ".*0.333\">25.0%</td><td>-10.00</td></tr>")));
+  EXPECT_THAT(page("&f=account~in~cash&r=calendar"), HasSubstr("--shade:1.000\">2 <small>-30.00"));
+  EXPECT_THAT(page("&f=account~in~bank"), AllOf(HasSubstr("<td></td><td>1,000.25"), HasSubstr("<td></td><td>-999.75")));
+  EXPECT_THAT(page("&f=account~in~bank&r=calendar"),
+              AllOf(HasSubstr("--shade:1.000\">1 <small>1,000<"), HasSubstr("--shade:0.000\">2 <small>-999.75")));
+  EXPECT_THAT(page("&f=account~in~shop"), ContainsRegex(">Tea</a></th><td [^>]*>100.0%</td><td>0.25"));
+}
+
 TEST_F(ReportPagesTest, PagesShowAndFindTheLettersOfAddresses) {
   WriteFile("cafe.log",
             "10.0.0.1 - - [01/Mar/2024:10:00:00 +0000] \"GET /caf%C3%A9.html HTTP/1.1\" 200 1\n"
