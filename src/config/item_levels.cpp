@@ -85,6 +85,10 @@ int ItemLevels::CountLevels(std::string_view item) const {
 std::string_view ItemLevels::CutToLevel(std::string_view item, int level) const {
   size_t length = 0;
   for (int i = 0; i < level && length < item.size(); i++) length = GetNextLevel(item, length);
+  return Cut(item, length);
+}
+
+std::string_view ItemLevels::Cut(std::string_view item, size_t length) const {
   return leftToRight ? item.substr(0, length) : item.substr(item.size() - length);
 }
 
@@ -100,10 +104,17 @@ std::string ItemLevels::GetStoredItem(std::string_view value) const {
 
 std::string ItemLevels::GetItemAbove(std::string_view item) const {
   if (IsFlat(item)) return "";
-  int level = kind == Kind::Date ? CountDateLevels(item) : CountLevels(item);
-  int above = std::min(level - 1, bottom);
-  if (above < top) return "";
-  return kind == Kind::Date ? CutDate(item, above) : std::string(CutToLevel(item, above));
+  if (kind == Kind::Date) {
+    const int above = std::min(CountDateLevels(item) - 1, bottom);
+    return above < top ? "" : CutDate(item, above);
+  }
+  int above = -1;
+  size_t lengthAbove = 0;
+  for (size_t length = 0; length < item.size() && above < bottom; length = GetNextLevel(item, length)) {
+    above++;
+    lengthAbove = length;
+  }
+  return above < top ? "" : std::string(Cut(item, lengthAbove));
 }
 
 bool ItemLevels::IsBottomLevelItem(std::string_view item) const {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <string>
 #include <string_view>
 
@@ -34,11 +35,12 @@ class ItemLevels {
   enum class Kind { Flat, Date, Hierarchy };
 
   bool IsFlat(std::string_view item) const;
-  bool IsDivider(char c) const { return dividers.find(c) != dividers.npos; }
+  bool IsDivider(char c) const { return std::ranges::find(dividers, c) != dividers.end(); }
   bool EndsWithDivider(std::string_view item) const;
   size_t GetNextLevel(std::string_view item, size_t length) const;
   int CountLevels(std::string_view item) const;
   std::string_view CutToLevel(std::string_view item, int level) const;
+  std::string_view Cut(std::string_view item, size_t length) const;
 
   Kind kind = Kind::Flat;
   bool isHost = false;  // numeric addresses have no levels

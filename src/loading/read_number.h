@@ -2,7 +2,10 @@
 
 #include <algorithm>
 #include <charconv>
+#include <cstdint>
 #include <string_view>
+#include <system_error>
+#include <type_traits>
 
 #include "base/sstring.h"
 
@@ -20,6 +23,11 @@ Number ReadNumber(std::string_view text) {
   if (!BeginsWithNumber(text)) return 0;
   if (text[0] == '+') text.remove_prefix(1);
   const char* end = text.data() + text.size();
+  if constexpr (std::is_floating_point_v<Number>) {  // which takes longer, and most are whole
+    int64_t whole = 0;
+    const auto [last, error] = std::from_chars(text.data(), end, whole);
+    if (last == end && error == std::errc()) return static_cast<Number>(whole);
+  }
   Number number = 0;
   const char* at = std::from_chars(text.data(), end, number).ptr;
   if (at == end || *at != ':' || std::count(at, end, ':') != 2) return number;

@@ -16,7 +16,11 @@ bool IsLetter(char c) {
 }
 
 bool AreDigits(std::string_view text, size_t at, size_t count) {
-  return at + count <= text.size() && std::all_of(text.begin() + at, text.begin() + at + count, IsDigit);
+  if (at + count > text.size()) return false;
+  for (size_t end = at + count; at < end; at++) {
+    if (!IsDigit(text[at])) return false;
+  }
+  return true;
 }
 
 // "9:00:00" or "10:00:00" around its first colon; else empty.

@@ -20,10 +20,15 @@ uint64_t Hash(std::string_view text, const HashSeeds& seeds) {
   return HashText64(text, std::array<HashSeeds, 1>{seeds})[0];
 }
 
+bool MayBeInAddress(char c) {
+  const char letter = c | ('a' - 'A');
+  return IsDigit(c) || c == '.' || c == ':' || (letter >= 'a' && letter <= 'f') || letter == 'x' || c == '*';
+}
+
 // Also one that was made anonymous: "192.0.2.x", "-".
 bool IsAddress(std::string_view word) {
   if (word == "-") return true;
-  if (word.find_first_not_of("0123456789abcdefABCDEFxX*.:") != word.npos) return false;
+  if (!std::ranges::all_of(word, MayBeInAddress)) return false;
   return std::ranges::count(word, '.') == 3 || Contains(word, "::") || std::ranges::count(word, ':') == 7;
 }
 
