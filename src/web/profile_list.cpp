@@ -114,6 +114,32 @@ Value GetProfileList(Call& call) {
   return {};
 }
 
-const BuiltinFamily profileListBuiltins{{"get_profile_list", GetProfileList}};
+// get_subprofile_list('all', 'volatile.list') fills the node with a subnode for each profile of this installation that
+// is merged in this one: "state" tells how its last update went, and "label" what it is called, where the user may see
+// it.
+Value GetSubprofileList(Call& call) {
+  RunContext& ctx = call.ctx;
+  const std::string name(call.Text(0));
+  RequireProfileAllowed(ctx, name);
+  ConfigNode* profiles = ctx.processState.profiles;
+  ConfigNode* list = call.NodeToFill(1);
+  list->DeleteAllSubnodes();
+  const Profile& merged = GetProfile(profiles->GetSubnodeByPath(name, IfMissing::Raise));
+  if (!merged.IsMerged()) return {};
+  for (const Subprofile& subprofile : GetSubprofiles(merged)) {
+    ConfigNode* profile = subprofile.IsHere() ? profiles->FindSubnode(subprofile.profile) : nullptr;
+    if (!profile) continue;
+    ConfigNode* entry = AddSubnode(list, std::to_string(list->GetSubnodeCount()));
+    const bool isAllowed = IsAllowed(ctx, Right::SeeReports, subprofile.profile);
+    for (const auto& [path, value] : GetSummary(profile).options) {
+      if (path == "outcome.state") SetNodeString(entry, "state", value);
+      if (path == "label" && isAllowed) SetNodeString(entry, "label", value);
+    }
+  }
+  return {};
+}
+
+const BuiltinFamily profileListBuiltins{{"get_profile_list", GetProfileList},
+                                        {"get_subprofile_list", GetSubprofileList}};
 
 }  // namespace

@@ -63,6 +63,11 @@ TEST_F(MailTest, AReportArrivesWithItsGraph) {
   EXPECT_EQ(read("list(mail.walk())[4].get_content()[:16]"), R"(b'\x89PNG\r\n\x1a\n\x00\x00\x00\rIHDR')");
   EXPECT_EQ(read("[list(mail.walk())[4].get_filename(), list(mail.walk())[4].get_param('name')]"),
             "['page_1.png', 'page_1.png']");
+  // By the same name mail programs would show the graph of another day.
+  Output({"-p", "web", "-a", "send_report_by_email", "-rn", "page", "-to", "b@example.com", "-volatile.dates",
+          "2024-03-02~2024-03-05", "-preferences.email.smtp_server", server.GetPlace()});
+  const std::string name = "list(mail.walk())[4]['content-id']";
+  EXPECT_NE(server.Read(2, name), read(name));
   for (const std::string& file : Files()) EXPECT_FALSE(file.starts_with("TemporaryFiles/")) << file;
 }
 
@@ -202,8 +207,12 @@ TEST_F(MailTest, AJobMailsAReportAndSaysThatItsUpdateFailed) {
   ASSERT_EQ(server.CountMails(), 1);
   for (const char* part : {"plain", "html"}) {
     EXPECT_THAT(server.Read(1, "mail.get_body(('" + std::string(part) + "',)).get_content()"),
-                AllOf(HasSubstr("The last update did not succeed"), HasSubstr("Sent by the job Monday.")));
+                AllOf(HasSubstr("The last update did not succeed"), HasSubstr("Sent by the job Monday."),
+                      Not(HasSubstr(logAnalysisInfo))));
   }
+  Output({"-p", "web", "-a", "generate_report_files", "-rn", "page", "-od", logAnalysisInfo + "pages"});
+  EXPECT_THAT(ReadFile("pages/page.html"),
+              AllOf(HasSubstr("The last update did not succeed"), Not(HasSubstr(logAnalysisInfo))));
 }
 
 // A form that showed them wrongly would save them wrongly.

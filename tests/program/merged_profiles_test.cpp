@@ -171,6 +171,27 @@ TEST_F(MergedProfilesTest, ReadersGetNewEntries) {
   EXPECT_EQ(Run({"-p", "both_sites", "-a", "esq", "-sq", "select count(*) from main_table"}).status, 255);
 }
 
+TEST_F(MergedProfilesTest, SaysWhichProfileKeepsItWaitingToThoseWhoMaySeeThat) {
+  AddLines("a.log", 0, 4);
+  AddLogProfile("site_a", directory + "a.log");
+  Output({"-a", "new_profile", "-name", "all", "-merge", "site_a web"});
+  Output({"-p", "all", "-a", "build_database"});
+  std::filesystem::remove(directory + "a.log");
+  EXPECT_EQ(Run({"-p", "site_a", "-a", "update_database"}).status, 255);
+  RunningServer server(logAnalysisInfo);
+  Browser browser(server.port);
+  browser.SetUp(ReadFile("SetupCode"));
+  const std::string report = "/?dp=report&p=all";
+  EXPECT_THAT(browser.Get(report).body, HasSubstr("The last update of site_a did not succeed"));
+  browser.Post("/?dp=users&user=",
+               "username=office&password1=long+enough&password2=long+enough&role=role_2&profile=all");
+  Browser viewer(server.port);
+  viewer.SignIn("office", "long enough");
+  const std::string page = viewer.Get(report).body;
+  EXPECT_THAT(page, HasSubstr("The last update did not succeed"));
+  EXPECT_THAT(page, testing::Not(HasSubstr("site_a")));
+}
+
 TEST_F(MergedProfilesTest, EachEntryOfAnotherFormatCountsOnce) {
   AddLogProfile("messages", KORVANE_SOURCE "/samples/syslog.log");
   Output({"-a", "new_profile", "-name", "all", "-merge", "web messages"});

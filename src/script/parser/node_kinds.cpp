@@ -235,6 +235,7 @@ static constinit NodeKind nodeKinds[] = {
     {"delete_user", NodeKind::unnumbered, Fixed, {"username"}},
     {"is_allowed", NodeKind::unnumbered, Fixed, {"what", "profile_name"}},
     {"get_profile_list", NodeKind::unnumbered, Fixed, {"result"}},
+    {"get_subprofile_list", NodeKind::unnumbered, Fixed, {"profile_name", "result"}},
     {"setting", NodeKind::unnumbered, Fixed, {"path"}},
     {"seen_settings", NodeKind::unnumbered, Fixed, {}},
     {"address", NodeKind::unnumbered, Fixed, {"kept", "changes"}},
