@@ -99,7 +99,9 @@ TEST_F(MailTest, APageMailsWhatItShows) {
   EXPECT_THAT(shown, Not(HasSubstr("saved=")));
   EXPECT_THAT(browser.Post(view, "to=nobody%40example.com").body, HasSubstr("nobody has this name"));
   ASSERT_EQ(server.CountMails(), 1);
-  EXPECT_THAT(server.Read(1, "mail.get_body(('plain',)).get_content()"), HasSubstr("          4  Hits\n"));
+  EXPECT_THAT(server.Read(1, "mail.get_body(('plain',)).get_content()"),
+              AllOf(HasSubstr("          4  Hits\n"), HasSubstr("  /st\xC3\xBChle/a\n")))
+      << "nobody can open a folder in a mail";
 
   browser.Post("/?dp=users&user=",
                "username=office&password1=long+enough&password2=long+enough&role=role_2&profile=web");

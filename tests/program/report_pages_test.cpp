@@ -455,6 +455,8 @@ TEST_F(ReportPagesTest, TablesForSpreadsheetsHoldNoFormulas) {
   const HttpResponse table = browser->Get("/?dp=report&p=web&r=page&as=csv");
   EXPECT_THAT(table.head, HasSubstr("web%2C%20Pages%202024-03-01%20-%202024-03-09.csv"));
   EXPECT_THAT(table.body, HasSubstr("/docs/,18,"));
+  EXPECT_THAT(browser->Get("/?dp=report&p=web&r=page&as=csv&f=page~in~/docs/").head,
+              HasSubstr("2024-03-09%2C%20Page%20docs.csv"));
   EXPECT_THAT(Page("/?dp=report&p=web&r=hostname&as=csv"), Not(HasSubstr("<html")));
   EXPECT_THAT(Page("/?dp=report&p=web&r=sessions_overview&as=csv"),
               AllOf(testing::StartsWith("\xEF\xBB\xBF"), HasSubstr("\n2024-03-09,3,3,1.67,20\n")));
