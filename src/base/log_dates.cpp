@@ -501,14 +501,20 @@ Time ReadHalfDayTime(LogText text) {
   return time;
 }
 
+// Whether this number of two digits is the day of a date such as 2026-07-04, although a colon follows.
+bool IsDayOfDate(LogText text, size_t number) {
+  constexpr size_t yearAndMonth = 8;
+  return number >= yearAndMonth && text[number - 1] == text[number - 4] && text.CountDigits(number - yearAndMonth) == 4;
+}
+
 // The first numbers are hour, minute and second. In a text with a date they begin before the first colon that
-// stands between digits.
+// stands between digits, behind that date.
 Time ReadAnyTime(LogText text) {
   size_t start = 0;
   for (size_t colon = text.text.find(':'); colon != text.text.npos; colon = text.text.find(':', colon + 1)) {
     size_t hour = colon;
     while (hour > 0 && IsDigit(text[hour - 1])) hour--;
-    if (colon - hour < 1 || colon - hour > 2 || text.CountDigits(colon + 1) != 2) continue;
+    if (colon - hour < 1 || colon - hour > 2 || text.CountDigits(colon + 1) != 2 || IsDayOfDate(text, hour)) continue;
     start = hour;
     break;
   }
