@@ -629,6 +629,10 @@ TEST_F(ProfileCreation, TheFormatIsTheOneThatKnowsTheLines) {
        "postfix", "client", "x[10.0.0.1]"},
       {"Oct 26 22:04:17 srv kern.warn kernel: [ 1.5] DROP IN=eth0 OUT= SRC=10.0.0.1 DST=10.0.0.2 LEN=40 PROTO=TCP\n",
        "iptables", "source_ip", "10.0.0.1"},
+      // An ICMP error, with the packet that it is about
+      {"Oct 26 22:04:17 srv kernel: [ 1.5] DROP IN= OUT=eth0 SRC=10.0.0.2 DST=10.0.0.1 LEN=88 PROTO=ICMP TYPE=3 CODE=3 "
+       "[SRC=10.0.0.1 DST=10.0.0.2 LEN=60 PROTO=UDP SPT=40112 DPT=53 LEN=40 ] \n",
+       "iptables", "source_ip", "10.0.0.2"},
       {Repeat(cron, 60) + login, "openssh", "authenticated_user", "anna", "auth.log"},
       {Repeat(cron, 60), "syslog", "program", "CRON", "auth.log"},
       {Repeat(cron, 60) + login, "syslog", "program", "CRON"},

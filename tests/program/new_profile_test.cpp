@@ -462,11 +462,56 @@ TEST_F(NewProfileTest, MailKnowsAddressesWithCommas) {
                     HasSubstr("rejected,Connection rate limit exceeded.,(empty),(empty),[203.0.113.9],")));
 }
 
+// Several lines of a log may tell of the same mail, or of the same bytes.
+TEST_F(NewProfileTest, WhatWasSentCountsOnce) {
+  const struct {
+    const char* log;
+    const char* report;
+    const char* total;
+  } cases[] = {
+      // A connection that lasts, a short one, and a tunnel
+      {R"(date=2024-05-14 time=10:02:00 logid=20 vd="root" type=traffic srcip=10.0.0.9 sentbyte=100 sentdelta=100
+date=2024-05-14 time=10:04:00 logid=20 vd="root" type=traffic srcip=10.0.0.9 sentbyte=180 sentdelta=80
+date=2024-05-14 time=10:05:00 logid=13 vd="root" type=traffic srcip=10.0.0.9 sentbyte=7
+date=2024-05-14 time=10:10:00 logid=0101037141 type=event remip=10.0.0.9 sentbyte=9000
+)",
+       "source_ip", "10.0.0.9,4,1,187,"},
+      // When the filter says that it has given the mail back, that has gone to the address behind an alias already. The
+      // server there puts it off, and then claims to have given it back, too.
+      {R"(Feb  9 11:02:13 mx postfix/smtpd[1]: A1: client=mail.example.com[203.0.113.25]
+Feb  9 11:02:14 mx postfix/smtpd[3]: B1: client=localhost[127.0.0.1], orig_queue_id=A1, orig_client=mail[203.0.113.25]
+Feb  9 11:02:14 mx postfix/qmgr[2]: C1: from=<ben@example.com>, size=700, nrcpt=1 (queue active)
+Feb  9 11:02:14 mx postfix/local[5]: B1: to=<root@a>, relay=local, delay=0, dsn=2.0.0, status=sent (forwarded as C1)
+Feb  9 11:02:14 mx postfix/qmgr[2]: B1: removed
+Feb  9 11:02:14 mx postfix/smtp[4]: A1: to=<root@a>, relay=x[127.0.0.1]:24, delay=1, dsn=2.0.0, status=sent (queued as B1)
+Feb  9 11:02:15 mx postfix/smtp[6]: C1: to=<b@b>, relay=mx2[192.0.2.3]:25, delay=1, dsn=4.2.0, status=deferred (x)
+Feb  9 11:12:15 mx postfix/smtp[6]: C1: to=<b@b>, relay=mx2[192.0.2.3]:25, delay=601, dsn=2.0.0, status=sent (queued as B1)
+)",
+       "client", "mail[203.0.113.25],2,2,1,1,700,601\n"},
+      {R"(Feb  9 11:13:00 mx sm-mta[7]: x5EFG1ab: from=<cara@a>, size=50, class=0, nrcpts=4, relay=localhost [127.0.0.1]
+Feb  9 11:13:01 mx sm-mta[8]: x5EFG1ab: to=<d@b>,<e@b>,<f@b>, ctladdr=<cara@a> (1/1), delay=00:00:00, dsn=2.0.0, stat=Sent
+Feb  9 11:13:01 mx sm-mta[8]: x5EFG1ab: to=<g@b>, delay=00:00:00, dsn=5.1.1, reply=550 5.1.1 <g@b>: No, stat=User unknown
+)",
+       "recipient", "@b,4,4,1,4,150,0\n"},
+      {R"(Sun Jan 03 10:28:20 2027 0 10.0.0.9 3000000 /up.bin b _ i r anna ftp 0 * c
+Sun Jan 03 10:28:20 2027 0 10.0.0.9 3000000 /up.bin b _ d r anna ftp 0 * c
+)",
+       "authenticated_user", "anna,2,1,3000000,0\n"},
+  };
+  for (const auto& c : cases) {
+    WriteFile("some.log", c.log);
+    Output({"-a", "new_profile", "-name", c.report, "-log", logAnalysisInfo + "some.log"});
+    EXPECT_EQ(Run({"-p", c.report, "-a", "build_database"}).status, 0);
+    EXPECT_THAT(Output({"-p", c.report, "-a", "export_csv_table", "-rn", c.report}), HasSubstr(c.total));
+  }
+}
+
 // Instead of writing a message again, syslog says how often it came, also in the next part of a log.
 TEST_F(NewProfileTest, RepeatedMessagesCount) {
   const struct {
     const char* name;
     std::vector<std::string> updates;
+    const char* report;
     const char* total;
   } cases[] = {
       {"openssh",
@@ -474,12 +519,24 @@ TEST_F(NewProfileTest, RepeatedMessagesCount) {
         "Dec 10 07:13:56 srv last message repeated 2 times\n",
         "Dec 10 07:13:57 srv last message repeated 3 times\nDec 10 07:13:58 srv CRON[8]: started\n",
         "Dec 10 07:13:59 srv last message repeated 9 times\n"},
+       "authenticated_user",
        "6"},
       {"iptables",
        {"Dec 10 07:13:43 srv kernel: [1.2] [UFW BLOCK] IN=eth0 OUT= SRC=10.0.0.9 DST=10.0.0.1 LEN=40 TTL=1 PROTO=2\n",
         "Dec 10 07:13:44 srv kernel: message repeated 28 times: [ [UFW BLOCK] IN=eth0 OUT= SRC=10.0.0.9 DST=10.0.0.1 "
         "LEN=40 TTL=1 PROTO=2]\n"},
+       "rule",
        "[UFW BLOCK],29,1,1160\n"},
+      {"syslog",
+       {"Dec 10 07:13:43 srv backup[7]: Disk full [sda]\n",
+        "Dec 10 07:13:44 srv backup[7]: message repeated 2 times: [ Disk full [sda]]\n"},
+       "message",
+       "Disk full [sda],3\n"},
+      {"syslog_rfc5424",
+       {"<13>1 2026-12-10T07:13:43Z srv backup 7 - -  Disk full [sda]\n",
+        "<13>1 2026-12-10T07:13:44Z srv backup 7 - -  message repeated 2 times: [ Disk full [sda]]\n"},
+       "message",
+       "\nDisk full [sda],3\n"},
   };
   for (const auto& c : cases) {
     std::string log;
@@ -488,8 +545,7 @@ TEST_F(NewProfileTest, RepeatedMessagesCount) {
       if (log == lines) Output({"-a", "new_profile", "-name", c.name, "-log", logAnalysisInfo + "some.log"});
       EXPECT_EQ(Run({"-p", c.name, "-a", log == lines ? "build_database" : "update_database"}).status, 0);
     }
-    const std::string report = std::string(c.name) == "openssh" ? "authenticated_user" : "rule";
-    EXPECT_THAT(Output({"-p", c.name, "-a", "export_csv_table", "-rn", report}), HasSubstr(c.total));
+    EXPECT_THAT(Output({"-p", c.name, "-a", "export_csv_table", "-rn", c.report}), HasSubstr(c.total));
   }
 }
 
