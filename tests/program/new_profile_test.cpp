@@ -489,6 +489,7 @@ Feb  9 11:12:15 mx postfix/smtp[6]: C1: to=<b@b>, relay=mx2[192.0.2.3]:25, delay
 )",
        "client", "mail[203.0.113.25],2,2,1,1,700,601\n"},
       {R"(Feb  9 11:13:00 mx sm-mta[7]: x5EFG1ab: from=<cara@a>, size=50, class=0, nrcpts=4, relay=localhost [127.0.0.1]
+Feb  9 11:13:00 mx sm-mta[7]: x5EFG1ab: to=<d@b>, delay=00:00:00, mailer=esmtp, dsn=4.4.3, stat=queued
 Feb  9 11:13:01 mx sm-mta[8]: x5EFG1ab: to=<d@b>,<e@b>,<f@b>, ctladdr=<cara@a> (1/1), delay=00:00:00, dsn=2.0.0, stat=Sent
 Feb  9 11:13:01 mx sm-mta[8]: x5EFG1ab: to=<g@b>, delay=00:00:00, dsn=5.1.1, reply=550 5.1.1 <g@b>: No, stat=User unknown
 )",
