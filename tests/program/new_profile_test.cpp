@@ -484,6 +484,7 @@ Feb  9 11:02:14 mx postfix/qmgr[2]: C1: from=<ben@example.com>, size=700, nrcpt=
 Feb  9 11:02:14 mx postfix/local[5]: B1: to=<root@a>, relay=local, delay=0, dsn=2.0.0, status=sent (forwarded as C1)
 Feb  9 11:02:14 mx postfix/qmgr[2]: B1: removed
 Feb  9 11:02:14 mx postfix/smtp[4]: A1: to=<root@a>, relay=x[127.0.0.1]:24, delay=1, dsn=2.0.0, status=sent (queued as B1)
+Feb  9 11:02:14 mx postfix/smtp[4]: A1: to=<team@a>, relay=x[127.0.0.1]:24, delay=1, dsn=2.0.0, status=sent (queued as B1)
 Feb  9 11:02:15 mx postfix/smtp[6]: C1: to=<b@b>, relay=mx2[192.0.2.3]:25, delay=1, dsn=4.2.0, status=deferred (x)
 Feb  9 11:12:15 mx postfix/smtp[6]: C1: to=<b@b>, relay=mx2[192.0.2.3]:25, delay=601, dsn=2.0.0, status=sent (queued as B1)
 )",
