@@ -33,29 +33,34 @@ bool LineCutter::GoesOnBehind(std::string_view text, bool beginsInQuotes) const 
   return beginsInQuotes != (std::ranges::count(text, '"') % 2 == 1);
 }
 
-char* LineCutter::FindEndOutsideQuotes(char* from, char* end, bool last) const {
-  char* firstEnd = FindLineEnd(from, end);
-  if (!options.allowNewlinesInsideQuotes) return firstEnd;
-  bool inQuotes = false;
-  char* lineEnd = firstEnd;
-  for (char* at = from; at < end; at = lineEnd + 1) {
-    lineEnd = FindLineEnd(at, end);
-    inQuotes = GoesOnBehind({at, lineEnd}, inQuotes);
-    if (!inQuotes) return lineEnd;
-    if (lineEnd - from > longestQuotedLine) return firstEnd;
+char* LineCutter::FindEndOutsideQuotes(char* from, char* end, bool last) {
+  char* const firstEnd = FindLineEnd(from, end);
+  if (!options.allowNewlinesInsideQuotes || !GoesOnBehind({from, firstEnd}, false)) return firstEnd;
+  char* lineEnd = std::max(firstEnd, openUpTo);
+  while (lineEnd - from <= longestQuotedLine) {
+    if (end - lineEnd <= 1) return last ? firstEnd : end;
+    char* const next = lineEnd + 1;
+    lineEnd = FindLineEnd(next, end);
+    if (!GoesOnBehind({next, lineEnd}, true)) return lineEnd;
+    openUpTo = lineEnd;
   }
-  return last ? firstEnd : end;
+  return firstEnd;
+}
+
+bool LineCutter::AwaitMore() {
+  openUpTo = nullptr;
+  return false;
 }
 
 bool LineCutter::Next(char*& at, char* end, bool last, std::string_view& line) {
-  if (at == end) return false;
+  if (at == end) return AwaitMore();
   char* start = at;
   char* part = start;
   char* lineEnd;
   for (;;) {
     lineEnd = FindEndOutsideQuotes(part, end, last);
     bool mayGoOn = lineEnd == end || (*lineEnd == '\r' && lineEnd + 1 == end);  // an LF may follow the CR
-    if (mayGoOn && !last && static_cast<size_t>(end - start) < longestLine) return false;
+    if (mayGoOn && !last && static_cast<size_t>(end - start) < longestLine) return AwaitMore();
     if (lineEnd == end || !continued.IsValid() || !continued.Matches({part, lineEnd})) break;
     // The two lines become one, with "$" for each character of the line end.
     part = BehindLineEnd(lineEnd, end);

@@ -24,8 +24,11 @@ class LineCutter {
  private:
   static char* FindLineEnd(char* from, char* end);
   bool GoesOnBehind(std::string_view text, bool beginsInQuotes) const;
-  char* FindEndOutsideQuotes(char* from, char* end, bool last) const;
+  char* FindEndOutsideQuotes(char* from, char* end, bool last);
+  bool AwaitMore();
 
   const LogFormatOptions& options;
   Regexp continued;  // lines that go on behind their end; not valid without the option
+  // No quote up to here closes a value that was opened before, so that nobody has to look there again.
+  char* openUpTo = nullptr;
 };

@@ -55,3 +55,9 @@ TEST_F(LineCutterTest, KeepsLinesTogetherThatTheFormatJoins) {
   options = {.ignoreNewlinesAfterLogLineRegexp = ":$"};
   Expect("a:\r\nb:\nc\nd", {"a:$$b:$c", "d"});
 }
+
+// PHP writes a quote behind a backslash as it is, so that a value seems to go on for the rest of the table.
+TEST_F(LineCutterTest, ValuesThatNeverEndEndWithTheirLine) {
+  options = {.fieldSeparator = ",", .quotesBeginValues = true, .allowNewlinesInsideQuotes = true};
+  Expect("a,\"b\\\"c,\"\nd,\"e\\\"f,\"\ng", {"a,\"b\\\"c,\"", "d,\"e\\\"f,\"", "g"});
+}
