@@ -81,8 +81,10 @@ bool LogReading::ReadFile(LineHandler& handler, bool inRounds) {
     data.MarkProcessed(waiting + nulsBehind);
     handler.ReachSafePoint();
   }
-  // The last line of a file may lack its end.
-  if (waiting > 0 && data.LeavesLastLine()) {
+  // The last line of a file may lack its end. Many programs write tables so.
+  const bool isWholeTable =
+      mode == ReadMode::All && source->IsComplete() && profile.Prepared<LogOptions>().format.isTable;
+  if (waiting > 0 && !isWholeTable && data.LeavesLastLine()) {
     ctx.State<TaskState>().unfinishedLogLines++;
   } else if (waiting > 0) {
     handler.HandleText(text, waiting, true);

@@ -286,7 +286,7 @@ TEST_F(LogRunTest, HalfALineWaitsForItsRest) {
   EXPECT_THAT(Run(ReadMode::New), ElementsAre("three 300"));
 }
 
-TEST_F(LogRunTest, ATableWithoutALastLineEndIsWholeSoonAfterItWasWritten) {
+TEST_F(LogRunTest, AFileWithoutALastLineEndIsWholeSoonAfterItWasWritten) {
   SetUpProfile({{"log.fields.name.index", "1"}, {"database.fields.name.type", "string"}});
   directory.Write("a.log", "one\ntwo");
   EXPECT_THAT(Run(ReadMode::All), ElementsAre("one"));
@@ -294,6 +294,17 @@ TEST_F(LogRunTest, ATableWithoutALastLineEndIsWholeSoonAfterItWasWritten) {
   const auto now = std::filesystem::file_time_type::clock::now();
   std::filesystem::last_write_time(directory + "a.log", now - std::chrono::hours(3));
   EXPECT_THAT(Run(ReadMode::New), ElementsAre("two"));
+}
+
+TEST_F(LogRunTest, ABuildTakesTheLastRowOfATableWithoutALineEnd) {
+  SetUpProfile({{"log.miscellaneous.log_data_type", "csv"},
+                {"log.fields.name.index", "1"},
+                {"database.fields.name.type", "string"}});
+  directory.Write("a.log", "name\none\ntwo");
+  EXPECT_THAT(Run(ReadMode::All), ElementsAre("one", "two"));
+  SaveSeenDataRecords(GetCurrentProfile(ctx));
+  directory.Write("a.log", "name\none\ntwo\nthree\nfour");
+  EXPECT_THAT(Run(ReadMode::New), ElementsAre("three")) << "somebody may be writing it";
 }
 
 // A crash leaves NULs from the middle of a line on, and some servers keep room behind the last line.
