@@ -55,6 +55,7 @@ EntryPlan::EntryPlan(Profile& profile, const LineLayout& layout)
         filters.fieldsSet.push_back(field);
     }
   }
+  const bool isTable = profile.Prepared<LogOptions>().format.isTable;
   // The log field that decides about another one, which may be itself.
   const bool areKnown = parsing.areKnown && filters.areKnown;
   auto findSource = [&](int logField) {
@@ -68,7 +69,7 @@ EntryPlan::EntryPlan(Profile& profile, const LineLayout& layout)
     DatabaseFieldType type = fields.GetField(i).GetType();
     if (type == DatabaseFieldType::Int || type == DatabaseFieldType::Float) {
       const DatabaseFieldDef& field = fields.GetField(i);
-      numbers.push_back({i, GetNumberKind(field), IsLowestOrHighest(field.GetAggregation())});
+      numbers.push_back({i, GetNumberKind(field), IsLowestOrHighest(field.GetAggregation()), isTable});
       continue;
     }
     int source = findSource(layout.logFieldOfDatabaseField[i]);

@@ -31,7 +31,8 @@ struct EntryPlan {
   struct Number {
     int field;  // of the database
     NumberKind kind;
-    bool hasNull = false;  // an entry without a value has none, not 0, which would be the smallest of many
+    bool hasNull = false;    // an entry without a value has none, not 0, which would be the smallest of many
+    bool isOfTable = false;  // where a text that only begins with a number is none
   };
   std::vector<Number> numbers;
 

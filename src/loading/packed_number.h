@@ -5,6 +5,7 @@
 #include "engine/tables/table.h"
 #include "loading/entry_block.h"
 #include "loading/read_number.h"
+#include "loading/table_number.h"
 
 // 1234.56 for "1.234,56"
 inline double ReadNumberWithComma(std::string text) {
@@ -13,12 +14,26 @@ inline double ReadNumberWithComma(std::string text) {
   return ReadNumber<double>(text);
 }
 
+inline EntryBlock::Number GetMissingNumber(const EntryPlan::Number& number) {
+  if (number.kind == NumberKind::Integer) return {.integer = number.hasNull ? nullInt : 0};
+  return {.real = number.hasNull ? nullFloat : 0};
+}
+
+// Of a table, where a text that only begins with a number is none.
+inline EntryBlock::Number PackTableNumber(const EntryPlan::Number& number, std::string_view text) {
+  const bool hasComma = number.kind == NumberKind::RealWithComma;
+  const std::optional<double> value = ReadTableNumber(text, hasComma ? DecimalSign::Comma : DecimalSign::Point);
+  if (!value) return GetMissingNumber(number);
+  constexpr double largestInteger = 0x1p62;
+  if (number.kind != NumberKind::Integer) return {.real = *value};
+  return {.integer = static_cast<int64_t>(std::clamp(*value, -largestInteger, largestInteger))};
+}
+
 // What a row gets for the text that the log has.
 inline EntryBlock::Number PackNumber(const EntryPlan::Number& number, std::string_view text) {
-  if (number.hasNull && !BeginsWithNumber(text)) {
-    if (number.kind == NumberKind::Integer) return {.integer = nullInt};
-    return {.real = nullFloat};
-  }
+  const bool isDuration = number.isOfTable && std::ranges::count(text, ':') == 2;
+  if (number.isOfTable && !isDuration && number.kind != NumberKind::ValueCount) return PackTableNumber(number, text);
+  if (number.hasNull && !BeginsWithNumber(text)) return GetMissingNumber(number);
   switch (number.kind) {
     case NumberKind::Real:
       return {.real = ReadNumber<double>(text)};

@@ -376,7 +376,7 @@ TEST_F(ProfileCreation, ValuesOfTablesTellDatesAndNumbers) {
   for (const char* table : {"born,created_at,amount,version,bytes\n1980-02-03,2024-05-01T10:11:12Z,5,1.2.3,9\n",
                             "Datum;Zeit;amount;version;bytes\n01.05.2024;10:11:12;2.5;1.2.3;9\n",
                             "seen;amount;version;bytes\n1714558272123;1.234,5;1.2.3;9\n",
-                            "\"Event Time\",amount,version,bytes\n\"May 1, 2024 10:11:12 AM\",-5,1.2.3,9\n",
+                            "\"Event Time\",amount,version,bytes\n\"May 1, 2024 10:11:12 AM\",\"-1,234.5\",1.2.3,9\n",
                             "Date,Uhrzeit,amount,version,bytes\n2024-05-01,10:11:12,5,1.2.3,9\n"}) {
     installation.Write("table.csv", table);
     ConfigNode* answers = Answers(installation.Path() + "table.csv");
@@ -424,6 +424,8 @@ TEST_F(ProfileCreation, NamesOfColumnsCountOnlyWhereTheValuesFit) {
       {"day,amount\n26-10-24,5\n27-10-24,5\n", "date_time=26/Oct/2024 00:00:00 amount=5"},
       {"ip,Time,url\n10.0.0.1,[29/Nov/2017:06:58:55,GET /a\n", "ip=10.0.0.1 date_time=29/Nov/2017 06:58:55 url=GET /a"},
       {"ts,mm\n202010300036,5\n", "date_time=30/Oct/2020 00:36:00 mm=5"},
+      {"visit,mm\n05MAR2024:10:11:12,5\n", "date_time=05/Mar/2024 10:11:12 mm=5"},
+      {"visit,mm\n5Mar2024,5\n", "date_time=05/Mar/2024 00:00:00 mm=5"},
       {"name,birthday\nanna,1990-02-03\nben,1950-02-03\n", "name=anna birthday=1990-02-03"},
       {"id|name|seen\n7|a,b|2024-10-26 10:00:00\n", "id=7 name=a,b date_time=26/Oct/2024 10:00:00"},
       {"sep=;\nname;seen\nanna;2024-10-26 10:00:00\n", "name=anna date_time=26/Oct/2024 10:00:00"},
@@ -442,6 +444,10 @@ TEST_F(ProfileCreation, NamesOfColumnsCountOnlyWhereTheValuesFit) {
        "column_1(column 1)=Mazda date_time=26/Oct/2024 00:00:00 mpg=21"},
       {"when\tmpg\nMazda\t2024-10-26\t21\nHonda\t2024-10-27\t30\n",
        "column_1(column 1)=Mazda date_time=26/Oct/2024 00:00:00 mpg=21"},
+      {"Level,Date and Time,Source,Event ID\nError,10/26/2024 8:03:00 AM,Disk,7,\"The\nend\"\n" +
+           Repeat("Information,10/27/2024 8:03:00 PM,Setup,5,ok\n", 2),
+       "level(Level)=Error date_time=26/Oct/2024 08:03:00 source(Source)=Disk event_id(Event ID)=7 "
+       "column_5(column 5)=The\nend"},
       {",,\nday,item,price\n,,\n2024-10-26,a,5\n;;\n\"\",\"\",\"\"\n", "date_time=26/Oct/2024 00:00:00 item=a price=5"},
       {"Date,Time,item\n2024-10-26,all day,a\n2024-10-27,10:00,b\n2024-10-28,11:00,b\n",
        "date_time=26/Oct/2024 00:00:00 item=a"},

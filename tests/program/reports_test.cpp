@@ -690,7 +690,8 @@ TEST_F(ReportsTest, SystemsWithoutAVersionAreToldFromThoseWithOne) {
 // An average without a denominator is that of the entries, and a count is how many there are, whatever the field holds.
 TEST_F(ReportsTest, CountsAndAveragesOfEntries) {
   WriteFile("rates.csv",
-            "name;rate;Events;Domain;true;price\nanna;3;7;a.example;a;1.234,5\nben;5;8;b.example;b;+0,5\n");
+            "name;rate;Events;Domain;true;price\nanna;3;7;a.example;a;1.234,5\nben;5;8;b.example;b;+0,5\ncy;4;8;b."
+            "example;b;25,00-\n");
   Output({"-a", "new_profile", "-name", "rates", "-log", logAnalysisInfo + "rates.csv"});
   std::string profile = ReadFile("profiles/rates.cfg");
   const std::string begin = "fields = {";
@@ -700,10 +701,10 @@ TEST_F(ReportsTest, CountsAndAveragesOfEntries) {
                  "\nsum = { type = \"float\" log_field = \"price\" decimal_comma = \"true\" }");
   WriteFile("profiles/rates.cfg", profile);
   Output({"-p", "rates", "-a", "build_database"});
-  EXPECT_EQ(Output({"-v", "0", "-p", "rates", "-a", "print_values"}), "mean: 4\nnumber: 2\nsum: 1235\nevents: 2\n");
+  EXPECT_EQ(Output({"-v", "0", "-p", "rates", "-a", "print_values"}), "mean: 4\nnumber: 3\nsum: 1235\nevents: 3\n");
   // Columns that are called like the count, or like something that the program could work out, keep what they hold.
-  for (auto [report, rows] : {std::pair{"events_2", "Events 2,Events\n7,1\n8,1\n"},
-                              std::pair{"domain", "Domain,Events\na.example,1\nb.example,1\n"}}) {
+  for (auto [report, rows] : {std::pair{"events_2", "Events 2,Events\n8,2\n7,1\n"},
+                              std::pair{"domain", "Domain,Events\nb.example,2\na.example,1\n"}}) {
     EXPECT_EQ(Output({"-v", "0", "-p", "rates", "-a", "export_csv_table", "-rn", report}), rows);
   }
   EXPECT_EQ(Output({"-v", "0", "-p", "rates", "-a", "export_csv_table", "-rn", "name", "-f", "true within 'a'"}),

@@ -7,6 +7,7 @@
 #include "config/log_fields.h"
 #include "config/node_access.h"
 #include "config/profile.h"
+#include "loading/profiles/number_notation.h"
 #include "logs/entries/log_entries.h"
 #include "logs/entries/log_entry.h"
 #include "logs/formats/table_heading.h"
@@ -22,12 +23,6 @@ bool MostMatch(const ColumnValues& column, const Regexp& expression) {
   return 2 * CountMatches(column, expression) > column.values.size();
 }
 
-// "N/A" among numbers counts nothing.
-bool NearlyAllMatch(const ColumnValues& column, const Regexp& expression) {
-  const size_t count = column.values.size();
-  return count > 0 && AreFew(count - CountMatches(column, expression), count);
-}
-
 bool HoldsTexts(const ColumnValues& column) {
   return CountMatches(column, CompileRegexp("^[-+]?[0-9]+$")) < column.values.size();
 }
@@ -39,6 +34,7 @@ bool FitsType(const ColumnValues& column, std::string_view type) {
                                                                 {"url", "://"},
                                                                 {"host", "^[^ ]+$"},
                                                                 {"size", "^[0-9]+$"}};
+  if (type == "size" && CountMatches(column, CompileRegexp("[0-9][^0-9]|[^0-9][0-9]")) > 0) return false;  // "5 KB"
   const auto* form = std::ranges::find(forms, type, &std::pair<std::string_view, const char*>::first);
   return form == std::end(forms) || column.values.empty() || MostMatch(column, CompileRegexp(form->second));
 }
@@ -99,24 +95,22 @@ void DecideColumns(ConfigNode* profile, const std::vector<ColumnValues>& columns
 }
 
 void OfferNumbers(ConfigNode* profile, const std::vector<ColumnValues>& columns, bool ofAnyName) {
-  const Regexp decimal = CompileRegexp("^[-+]?[0-9]*[.]?[0-9]+$");
-  const Regexp fraction = CompileRegexp("^[-+]?[0-9]*[.,][0-9]+$");
-  const Regexp withComma = CompileRegexp("^[-+]?([0-9]+|[0-9]{1,3}([.][0-9]{3})+)(,[0-9]+)?$");
-  // One column with "0,5" says what a dot means in all of them.
-  const bool usesCommas =
-      OptionText(profile, "log.format.field_separator") == ";" && std::ranges::any_of(columns, [&](auto& c) {
-        return NearlyAllMatch(c, withComma) && !NearlyAllMatch(c, decimal);
-      });
+  const NumberNotation numbers(columns, OptionText(profile, "log.format.field_separator"));
   for (const ColumnValues& column : columns) {
-    if (profile->HasSubnode("database.numerical_fields." + column.field)) continue;
+    const std::string path = "database.numerical_fields." + column.field;
+    if (profile->HasSubnode(path)) continue;
     const std::string_view type = OptionText(profile, "log.fields." + column.field + ".type");
     if (type == "size") {
       OfferNumber(profile, column.field, "bandwidth", true);
     } else if (ofAnyName && type == "flat") {
-      const bool hasComma = usesCommas && NearlyAllMatch(column, withComma);
-      if (!hasComma && !NearlyAllMatch(column, decimal)) continue;
-      OfferNumber(profile, column.field, CountMatches(column, fraction) > 0 ? "two_digit_fixed" : "integer", false);
-      if (hasComma) SetNodeBool(profile, "database.numerical_fields." + column.field + ".decimal_comma", true);
+      const std::optional<DecimalSign> sign = numbers.FindDecimalSign(column);
+      if (!sign) continue;
+      const auto hasDecimals = [&](const std::string& value) {
+        return Contains(value, static_cast<char>(*sign)) || Contains(value, "e-");
+      };
+      OfferNumber(profile, column.field,
+                  std::ranges::any_of(column.values, hasDecimals) ? "two_digit_fixed" : "integer", false);
+      if (sign == DecimalSign::Comma) SetNodeBool(profile, path + ".decimal_comma", true);
     }
   }
 }

@@ -149,14 +149,21 @@ size_t CountValues(const QuotedValues& quotes, const std::string& row) {
   return count;
 }
 
-// Programs that write the names of the rows in front may have no name for this column: then the first line is shorter.
-bool LacksFirstName(const LogFormatOptions& format, const std::string& heading, const Lines& rows) {
-  const QuotedValues quotes{format.fieldSeparator, format.backslashEscapes};
+// Whether nearly all rows have a column more than the first line names.
+bool LacksName(const QuotedValues& quotes, const std::string& heading, const Lines& rows) {
   const size_t names = CountValues(quotes, heading);
   const size_t longer = static_cast<size_t>(std::ranges::count_if(rows, [&](const std::string& row) {
     return CountValues(quotes, row) == names + 1 && !row.ends_with(quotes.separator);
   }));
   return !rows.empty() && AreFew(rows.size() - longer, rows.size());
+}
+
+// Programs that write the names of the rows in front may have no name for this column. No two rows are called alike.
+bool BeginWithNames(const QuotedValues& quotes, const Lines& rows) {
+  const auto haveSameName = [&](const std::string& row, const std::string& next) {
+    return quotes.Read(row, 0).text == quotes.Read(next, 0).text;
+  };
+  return std::ranges::adjacent_find(rows, haveSameName) == rows.end();
 }
 
 }  // namespace
@@ -170,9 +177,18 @@ void ReadTableSample(ConfigNode* profile, ConfigNode* answers, LogSample& sample
   };
   addColumns();
   ReadRowsWithEscapes(profile, answers, sample);
-  if (!LacksFirstName(GetFormat(profile), sample.files.back().lines[0], GetTableRows(profile, sample))) return;
-  SetNodeBool(profile, "log.format.first_column_lacks_name", true);
-  addColumns();
+  const std::string& heading = sample.files.back().lines[0];
+  const Lines rows = GetTableRows(profile, sample);
+  const LogFormatOptions& format = GetFormat(profile);
+  const QuotedValues quotes{format.fieldSeparator, format.backslashEscapes};
+  if (!LacksName(quotes, heading, rows)) return;
+  if (BeginWithNames(quotes, rows)) {
+    SetNodeBool(profile, "log.format.first_column_lacks_name", true);
+    addColumns();
+  } else {
+    FormatFields suggested(profile);
+    AddUnnamedColumn(suggested, static_cast<int>(CountValues(quotes, heading)) + 1);
+  }
 }
 
 std::vector<std::string> GetTableRows(ConfigNode* profile, const LogSample& sample) {

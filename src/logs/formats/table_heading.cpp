@@ -74,7 +74,9 @@ class TableHeading {
   void Read(bool dateIsKnown) {
     hasDate = dateIsKnown;
     if (hasDate) fields.AddLogField("date", "date", dateLayout);
-    for (int column = 1; HasName(); column++) AddColumn(TakeName(), column);
+    int column = 1;
+    for (; HasName(); column++) AddColumn(TakeName(), column);
+    AddText("", column);  // the last one may have no name
     // Tables often call a date and time "Time".
     if (!valuesTell && timeColumn != 0 && !hasDate) Add("date_time", "date_time", {}, timeColumn);
   }
@@ -230,6 +232,12 @@ void ReadTableHeading(FormatFields& fields, string_view heading, bool hasDate) {
 
 void AddColumnsByName(FormatFields& fields, string_view heading) {
   TableHeading(fields, heading).AddColumnsByName();
+}
+
+void AddUnnamedColumn(FormatFields& fields, int column) {
+  LogFieldLayout layout = textLayout;
+  layout.index = column;
+  fields.AddLogField(NameOfUnnamed(column), "flat", layout);
 }
 
 std::string NameOfUnnamed(int column) {

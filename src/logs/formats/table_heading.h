@@ -12,5 +12,6 @@ void ReadTableHeading(FormatFields& fields, std::string_view heading, bool hasDa
 // For a new profile gives each column a log field of the type that its name suggests: what its values are is to be
 // seen. Columns with dates and times are texts like all others.
 void AddColumnsByName(FormatFields& fields, std::string_view heading);
+void AddUnnamedColumn(FormatFields& fields, int column);
 // The log field of a column without a heading. Only a profile that has this field keeps the column.
 std::string NameOfUnnamed(int column);

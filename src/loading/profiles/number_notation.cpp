@@ -1,0 +1,47 @@
+#include "loading/profiles/number_notation.h"
+
+#include <algorithm>
+
+#include "base/ip_address.h"
+#include "base/sstring.h"
+
+namespace {
+
+bool HoldsNumbers(const ColumnValues& column, DecimalSign sign) {
+  size_t others = 0;
+  for (const std::string& value : column.values) {
+    if (ReadTableNumber(value, sign) && !IsNumericIPAddress(value)) continue;
+    if (std::ranges::any_of(value, IsDigit)) return false;
+    others++;
+  }
+  return others < column.values.size() && AreFew(others, column.values.size());
+}
+
+// "1,25" may also be a list. Prices have two decimals throughout.
+bool HoldsPrices(const ColumnValues& column) {
+  return std::ranges::all_of(column.values, [](const std::string& value) {
+    return std::ranges::none_of(value, IsDigit) || value.rfind(',') == value.size() - 3;
+  });
+}
+
+}  // namespace
+
+NumberNotation::NumberNotation(const std::vector<ColumnValues>& columns, std::string_view fieldSeparator)
+    : separator(fieldSeparator) {
+  for (const ColumnValues& column : columns) {
+    const bool fitsPoint = HoldsNumbers(column, DecimalSign::Point);
+    const bool fitsComma = HoldsNumbers(column, DecimalSign::Comma);
+    showsPoint = showsPoint || (fitsPoint && !fitsComma);
+    showsComma = showsComma || (fitsComma && !fitsPoint && (separator != "," || HoldsPrices(column)));
+  }
+}
+
+std::optional<DecimalSign> NumberNotation::FindDecimalSign(const ColumnValues& column) const {
+  const bool fitsPoint = HoldsNumbers(column, DecimalSign::Point);
+  const bool fitsComma = (showsComma || separator != ",") && HoldsNumbers(column, DecimalSign::Comma);
+  if (!fitsPoint && !fitsComma) return {};
+  if (fitsPoint != fitsComma) return fitsPoint ? DecimalSign::Point : DecimalSign::Comma;
+  const auto hasComma = [](const std::string& value) { return Contains(value, ','); };
+  const bool mayBeComma = separator == ";" && !showsPoint && std::ranges::any_of(column.values, hasComma);
+  return showsComma || mayBeComma ? DecimalSign::Comma : DecimalSign::Point;
+}
