@@ -12,7 +12,9 @@
 class PageViewParts {
  public:
   // The files are made at this path, but nobody sees them.
-  PageViewParts(std::string path, size_t mostInMemory) : path(std::move(path)), mostInMemory(mostInMemory) {}
+  PageViewParts(std::string path, size_t mostInMemory) : path(std::move(path)), mostInMemory(mostInMemory) {
+    views.reserve(mostInMemory);  // what is not used of it takes no memory
+  }
 
   void Add(const PageView& view) {
     views.push_back(view);

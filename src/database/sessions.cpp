@@ -6,14 +6,15 @@
 
 namespace {
 
-template <class GetValue>
-void SortViews(std::vector<PageView>& views, GetValue getValue) {
-  std::vector<SortEntry> entries(views.size()), room;
-  for (uint32_t i = 0; i < views.size(); i++) entries[i] = {getValue(views[i]), i};
-  SortByValue(entries, room);
-  std::vector<PageView> sorted(views.size());
-  for (size_t i = 0; i < views.size(); i++) sorted[i] = views[entries[i].row];
-  views.swap(sorted);
+// By owner, time and load order. Most logs give them in the order of time.
+void SortViews(std::vector<PageView>& views) {
+  std::vector<PageView> room;
+  const auto sortBy = [&](auto key) {
+    if (!std::ranges::is_sorted(views, {}, key)) SortByKey(views, room, key);
+  };
+  sortBy(&PageView::loadOrder);
+  sortBy(&PageView::time);
+  sortBy(&PageView::owner);
 }
 
 FoundSession BeginSession(const std::vector<PageView>& views, uint64_t first) {
@@ -30,10 +31,7 @@ bool Continues(const FoundSession& session, const PageView& view, const SessionR
 }  // namespace
 
 std::vector<FoundSession> FindSessions(std::vector<PageView>& views, const SessionRules& rules) {
-  if (!std::ranges::is_sorted(views, {}, &PageView::loadOrder))
-    SortViews(views, [](const PageView& view) { return view.loadOrder; });
-  SortViews(views, [](const PageView& view) { return uint64_t{view.owner} << 32 | view.time; });
-
+  SortViews(views);
   std::vector<FoundSession> sessions;
   for (uint64_t i = 0; i < views.size(); i++) {
     const PageView& view = views[i];

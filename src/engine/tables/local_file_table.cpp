@@ -538,7 +538,11 @@ namespace {
 struct RowSorter {
   size_t rowSize;
   std::vector<SortValues> keys = {};
-  std::vector<SortEntry> entries = {}, room = {};
+  struct Entry {
+    uint64_t value;  // of the key
+    uint32_t row;
+  };
+  std::vector<Entry> entries = {}, room = {};
 
   // Appends the rows to the file in their order.
   void WriteSorted(const char* rows, uint32_t count, CachingBuffer& target) {
@@ -546,8 +550,8 @@ struct RowSorter {
     for (uint32_t i = 0; i < count; i++) entries[i].row = i;
     // The key that decides comes last: the others are the order that it leaves as it is.
     for (auto key = keys.rbegin(); key != keys.rend(); ++key) {
-      for (SortEntry& entry : entries) entry.value = key->Get(rows + entry.row * rowSize);
-      SortByValue(entries, room);
+      for (Entry& entry : entries) entry.value = key->Get(rows + entry.row * rowSize);
+      SortByKey(entries, room, &Entry::value);
     }
     uint64_t position = target.GetFileSize();
     constexpr uint32_t ahead = 16;  // rows to fetch from memory before they are needed

@@ -32,7 +32,8 @@ void SetItems::FindTotals(std::span<const uint32_t> totalsOfRows, std::span<cons
 
 // One item comes after the other, so those of each total are in order.
 void SetItems::FindSets(std::span<const uint32_t> totalsOfRows, std::span<const TotalsAbove> levels, size_t numTotals) {
-  if (!std::exchange(areSorted, true)) SortByUpperHalf(items, room);
+  if (!std::exchange(areSorted, true))
+    SortByKey(items, room, [](uint64_t item) { return static_cast<uint32_t>(item >> 32); });
   found.clear();
   foundItems.clear();
   lastItems.assign(numTotals, 0);
