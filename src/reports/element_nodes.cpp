@@ -55,10 +55,13 @@ class ElementWriter {
 
   // Where gains and losses cancel out, a part may be more than the whole. Then there are no shares.
   void WriteShares(const std::vector<NumberOfRow>& numbers, double total) {
+    double largest = answer.GetLargestNumber();
+    for (const NumberOfRow& row : numbers) largest = std::max(largest, std::abs(row.number));
     constexpr double whole = 1.0001;  // sums of decimals depend a little on their order
-    auto getShare = [&](const NumberOfRow& row) { return row.number == 0 ? 0 : row.number / total; };
-    if (std::ranges::any_of(numbers, [&](const NumberOfRow& row) { return std::abs(getShare(row)) > whole; })) return;
-    for (const NumberOfRow& row : numbers) WriteNumberNode(row.node, "share", ReportCell::OfFloat(getShare(row)));
+    if (largest > whole * std::abs(total)) return;
+    for (const NumberOfRow& row : numbers) {
+      WriteNumberNode(row.node, "share", ReportCell::OfFloat(total == 0 ? 0 : row.number / total));
+    }
   }
 
   // Losses have bars only where they make the total, or where there is nothing else.

@@ -161,6 +161,7 @@ FirstRows TableAnswer::FindFirstRows(const RowOrder& order, const RowTexts& text
   RunSideBySide(threads, [&](size_t thread) {
     FirstRows first(element.largestFirst, element.endRow);
     uint64_t searched = 0, withNumber = 0;
+    double largest = 0;
     for (size_t group = groupCount * thread / threads; group < groupCount * (thread + 1) / threads; group++) {
       if (totals.GetRowCount(group) == 0) continue;
       searched++;
@@ -169,6 +170,7 @@ FirstRows TableAnswer::FindFirstRows(const RowOrder& order, const RowTexts& text
       const double rank = element.isBySize ? std::abs(cell.AsFloat()) : cell.AsFloat();
       first.Add({cell.kind == ReportCell::Nothing ? lastRank : rank, group});
       if (cell.kind != ReportCell::Nothing && rank != 0) withNumber++;
+      largest = std::max(largest, std::abs(rank));
     }
     if (ordersNames && first.Get().size() > element.endRow) {
       std::vector<std::unique_ptr<ItemNums>> ownItems;
@@ -183,6 +185,7 @@ FirstRows TableAnswer::FindFirstRows(const RowOrder& order, const RowTexts& text
     all.Take(first);
     searchedRows += searched;
     rowsWithNumber += withNumber;
+    largestRank = std::max(largestRank, largest);
   });
   return all;
 }

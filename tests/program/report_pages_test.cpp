@@ -370,6 +370,8 @@ TEST_F(ReportPagesTest, AmountsBelowZeroHaveSharesOfTheirSum) {
   EXPECT_THAT(page("&f=account~in~bank"), AllOf(HasSubstr("<td></td><td>1,000.25"), HasSubstr("<td></td><td>-999.75")));
   EXPECT_THAT(page("&f=account~in~bank&r=calendar"),
               AllOf(HasSubstr("--shade:1.000\">1 <small>1,000<"), HasSubstr("--shade:0.000\">2 <small>-999.75")));
+  EXPECT_THAT(page("&r=purpose&rows=1&at=3"), AllOf(HasSubstr("<td>-10.00</td>"), Not(HasSubstr("%</td>"))))
+      << "another page of the same list";
   EXPECT_THAT(page("&f=account~in~shop"), ContainsRegex(">Tea</a></th><td [^>]*>100.0%</td><td>0.25"));
 }
 
