@@ -191,6 +191,13 @@ TEST_F(CommandLineTest, PasswordsStayHidden) {
   }
 }
 
+static void GiveTo(uid_t owner, const std::string& directory) {
+  lchown(directory.c_str(), owner, owner);
+  for (const auto& entry : std::filesystem::recursive_directory_iterator(directory)) {
+    lchown(entry.path().c_str(), owner, owner);
+  }
+}
+
 // What root typed must not close the installation to the user who runs the web server.
 TEST_F(CommandLineTest, RootWorksAsTheOwnerOfTheData) {
   if (geteuid() != 0) GTEST_SKIP() << "Only root can be somebody else";
@@ -200,10 +207,7 @@ TEST_F(CommandLineTest, RootWorksAsTheOwnerOfTheData) {
   const std::string lock = "IPC/Task-99999999-Lock", version = "IPC/Version", log = directory + "closed.log";
   for (const std::string& file : {lock, version}) WriteFile(file, "x");
   std::ofstream(log) << "x";
-  chown(directory.c_str(), owner, owner);
-  for (const auto& entry : std::filesystem::recursive_directory_iterator(directory)) {
-    chown(entry.path().c_str(), owner, owner);
-  }
+  GiveTo(owner, directory);
   // These only root can read, who has left two of them there once.
   for (const std::string& path : {logAnalysisInfo + lock, logAnalysisInfo + version, log}) {
     chown(path.c_str(), 0, 0);
@@ -248,10 +252,10 @@ TEST_F(CommandLineTest, DataOfOthersInTheFolderDoesNotCount) {
     return text.str();
   };
   EXPECT_EQ(list("korvane"), "here\n") << "the program has no data of its own";
-  lchown(logAnalysisInfo.c_str(), 12345, 12345);
+  GiveTo(12345, logAnalysisInfo);
   EXPECT_THAT(list("korvane"), AllOf(HasSubstr("belongs to another user"), Not(HasSubstr("here\n"))));
   EXPECT_EQ(list("korvane -laid LogAnalysisInfo"), "here\n");
-  lchown(logAnalysisInfo.c_str(), 0, 0);
+  GiveTo(0, logAnalysisInfo);
   std::filesystem::copy(logAnalysisInfo, installation + "LogAnalysisInfo", std::filesystem::copy_options::recursive);
   std::filesystem::remove(installation + "LogAnalysisInfo/profiles/here.cfg");
   EXPECT_EQ(list("korvane"), "");

@@ -69,7 +69,8 @@ bool IsSameValue(std::string_view value, std::string_view other) {
 
 // Log filters, reports and fields are told in another way, or by nobody: they come from the log format.
 void ListChangedOptionsBelow(ConfigNode* group, ConfigNode* newGroup, const std::string& path, std::string& changed) {
-  static constexpr std::string_view others[] = {"create_profile_wizard_info", "changed_by", "log.parsing_filters"};
+  static constexpr std::string_view others[] = {"create_profile_wizard_info", "changed_by", "log.parsing_filters",
+                                                "log.format.autodetect_regular_expression"};
   for (ConfigNode* option : group->Subnodes()) {
     const std::string name = path + option->GetName();
     const auto isThis = [&](std::string_view other) { return other == name; };
