@@ -219,36 +219,52 @@ TEST_F(NewProfileTest, WhatProgramsAskForIsNoPageView) {
 // The rule is one for all formats, whatever their fields are called.
 TEST_F(NewProfileTest, APageViewIsAPageThatSomebodySaw) {
   const struct {
-    const char* page;
+    const char* request;
     const char* response;
     const char* pageViews;
   } requests[] = {
-      {"/a.html", "200", "1"},
-      {"/again", "304", "1"},
-      {"/list.pdf", "200", "1"},
-      {"/talk.mp3", "200", "1"},
-      {"/pub/all.zip", "226", "1"},  // by FTP
-      {"/film.mp4", "206", "0"},
-      {"/film.mp4", "304", "0"},
-      {"/saved", "204", "0"},
-      {"/moved", "301", "0"},
-      {"/socket", "101", "0"},
-      {"/manifest.json", "200", "0"},
-      {"/site.webmanifest?v=2", "200", "0"},
-      {"/_next/image?url=%2Fa.jpg&w=640", "200", "0"},
-      {"/app.mjs", "200", "0"},
-      {"/letters.otf", "200", "0"},
-      {"/film/part7.ts", "200", "0"},
+      {"GET /a.html", "200", "1"},
+      {"GET /again", "304", "1"},
+      {"GET /list.pdf", "200", "1"},
+      {"GET /talk.mp3", "200", "1"},
+      {"GET /pub/all.zip", "226", "1"},  // by FTP
+      {"GET /film.mp4", "206", "0"},
+      {"GET /film.mp4", "304", "0"},
+      {"GET /saved", "204", "0"},
+      {"GET /moved", "301", "0"},
+      {"GET /socket", "101", "0"},
+      {"GET /manifest.json", "200", "0"},
+      {"GET /site.webmanifest?v=2", "200", "0"},
+      {"GET /_next/image?url=%2Fa.jpg&w=640", "200", "0"},
+      {"GET /app.mjs", "200", "0"},
+      {"GET /letters.otf", "200", "0"},
+      {"GET /film/part7.ts", "200", "0"},
+      {"POST /order", "200", "1"},
+      // Nobody sees what programs ask and answer each other.
+      {"OPTIONS *", "200", "0"},
+      {"PROPFIND /docs/", "200", "0"},
+      {"GET /given-up", "000", "0"},
+      {"DataChannelClosed -", "226", "0"},
+      {"GET /index.php/wp-json/wp/v2/posts/5", "200", "0"},
+      {"GET /index.php?rest_route=%2Fwp%2Fv2%2Fposts%2F5", "200", "0"},
+      {"GET /?p=5&_wp-find-template=true", "200", "0"},
+      {"POST /wp-admin/admin-ajax.php", "200", "0"},
+      {"GET /wp-admin/load-styles.php?c=1", "200", "0"},
+      {"GET /wp-admin/post-new.php", "200", "1"},
+      {"GET /wiki/load.php?lang=en&modules=site", "200", "0"},
+      {"GET /doku/lib/exe/css.php?t=dokuwiki", "200", "0"},
+      {"GET /docs?_rsc=1ab2c", "200", "0"},
+      {"POST /socket.io/?EIO=4&transport=polling", "200", "0"},
   };
   std::map<std::string, std::string> logs = {{"w3c", "#Fields: date time c-ip cs-method cs-uri-stem sc-status\n"}};
-  for (const auto& [page, response, pageViews] : requests) {
+  for (const auto& [request, response, pageViews] : requests) {
     logs["common"] +=
-        std::string("10.0.0.1 - - [05/Mar/2024:04:05:06 +0000] \"GET ") + page + " HTTP/1.1\" " + response + " 512\n";
-    logs["w3c"] += std::string("2024-03-05 04:05:06 10.0.0.1 GET ") + page + " " + response + "\n";
+        std::string("10.0.0.1 - - [05/Mar/2024:04:05:06 +0000] \"") + request + " HTTP/1.1\" " + response + " 512\n";
+    logs["w3c"] += std::string("2024-03-05 04:05:06 10.0.0.1 ") + request + " " + response + "\n";
     logs["haproxy"] += std::string(
                            "Mar  5 04:05:06 lb haproxy[7]: 10.0.0.1:5000 [05/Mar/2024:04:05:06.123] web "
                            "app/app1 0/0/1/2/3 ") +
-                       response + " 512 - - ---- 1/1/0/0/0 0/0 \"GET " + page + " HTTP/1.1\"\n";
+                       response + " 512 - - ---- 1/1/0/0/0 0/0 \"" + request + " HTTP/1.1\"\n";
   }
   for (const auto& [name, log] : logs) {
     WriteFile(name, log);
@@ -257,7 +273,7 @@ TEST_F(NewProfileTest, APageViewIsAPageThatSomebodySaw) {
     const auto rows = ReadRows(Output({"-p", name, "-a", "dump_main_table"}));
     ASSERT_EQ(rows.size(), std::size(requests)) << name;
     for (size_t i = 0; i < rows.size(); i++)
-      EXPECT_EQ(rows[i].at("page_views"), requests[i].pageViews) << name << ": " << requests[i].page;
+      EXPECT_EQ(rows[i].at("page_views"), requests[i].pageViews) << name << ": " << requests[i].request;
   }
 }
 

@@ -115,17 +115,16 @@ void OfferNumbers(ConfigNode* profile, const std::vector<ColumnValues>& columns,
   }
 }
 
-void ChooseUnitOfTime(ConfigNode* profile, const std::vector<ColumnValues>& columns) {
+void ChooseFiltersOfTime(ConfigNode* profile, const std::vector<ColumnValues>& columns) {
   ConfigNode* filters = profile->GetSubnodeByPath("log.filters", IfMissing::Create);
-  ConfigNode* filter = filters->FindSubnode("seconds_to_milliseconds");
-  if (!filter) return;
+  const auto time = std::ranges::find(columns, "time_taken", &ColumnValues::field);
+  const bool hasTime = time != columns.end();
   const auto isFraction = [](const std::string& value) { return Contains(value, '.'); };
-  const bool hasSeconds = std::ranges::any_of(columns, [&](const ColumnValues& column) {
-    return column.field == "time_taken" && std::ranges::any_of(column.values, isFraction);
-  });
-  if (hasSeconds) {
-    SetNodeBool(filter, "disabled", false);
-  } else {
-    filters->DeleteSubnode(filter);
+  const bool hasSeconds = hasTime && std::ranges::any_of(time->values, isFraction);
+  for (const auto& [name, isWanted] :
+       {std::pair("leave_out_connections", hasTime), {"seconds_to_milliseconds", hasSeconds}}) {
+    ConfigNode* filter = filters->FindSubnode(name);
+    if (filter && isWanted) SetNodeBool(filter, "disabled", false);
+    if (filter && !isWanted) filters->DeleteSubnode(filter);
   }
 }

@@ -21,6 +21,6 @@ void DecideColumns(ConfigNode* profile, const std::vector<ColumnValues>& columns
 // with `ofAnyName` all others, too, for users to choose.
 void OfferNumbers(ConfigNode* profile, const std::vector<ColumnValues>& columns, bool ofAnyName);
 
-// IIS writes the time that a request took as whole milliseconds, others as seconds with a fraction: these need the
-// filter seconds_to_milliseconds of the format, which goes from all other profiles.
-void ChooseUnitOfTime(ConfigNode* profile, const std::vector<ColumnValues>& columns);
+// Filters of the format that change the time which a request took go from profiles that do not need them: all where no
+// column has it, and seconds_to_milliseconds where it is in whole milliseconds, as IIS writes it.
+void ChooseFiltersOfTime(ConfigNode* profile, const std::vector<ColumnValues>& columns);

@@ -111,7 +111,7 @@ void ReadColumns(FormatFields& fields, ConfigNode* answers, LogSample& sample) {
   ReadHeaders(fields, sample, isCsv);
   const std::vector<ColumnValues> columns = ReadColumnValues(profile, lines);
   OfferNumbers(profile, columns, OptionBool(profile, "auto_setup.offer_numbers", false));
-  ChooseUnitOfTime(profile, columns);
+  ChooseFiltersOfTime(profile, columns);
 }
 
 // Fields that the format leaves to the log, or to the format string of the server.
