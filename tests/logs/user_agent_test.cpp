@@ -66,6 +66,7 @@ TEST_F(UserAgentTest, BrowserVersionAndSystem) {
        "Chrome", "99.0", "Linux"},
       {"Mozilla/5.0+(Windows+NT+5.1)+AppleWebKit/537.36+(KHTML,+like+Gecko)+Chrome/35.0.2309.372+Safari/537.36",
        "Chrome", "35.0.2309.372", "Windows XP"},
+      {"Datadog+Agent/7.50.0", "Datadog Agent", "7.50.0", "(unknown_os)"},
       {"Mozilla/5.0 (iPhone; CPU iPhone OS 17_4 like Mac OS X) AppleWebKit/605.1.15 (KHTML, like Gecko) Mobile/21E219 "
        "[FBAN/FBIOS;FBAV/458.0.0.40.104;FBBV/586789347]",
        "Facebook", "458.0.0.40.104", "iPhone/17_4 "},

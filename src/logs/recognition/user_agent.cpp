@@ -367,7 +367,7 @@ const UserAgent& ParseUserAgent(RunContext& ctx, std::string_view agent) {
 
   // Some servers write every blank as "+" or "%20", so that their columns stay apart.
   std::string plain(agent);
-  if (!Contains(agent, " ") && Contains(agent, "+(")) std::replace(plain.begin(), plain.end(), '+', ' ');
+  if (!Contains(agent, " ")) std::replace(plain.begin(), plain.end(), '+', ' ');
   if (!Contains(agent, " ") && Contains(agent, "%20(")) plain = UrlDecode(plain);
   return known.Insert(agent, Analyse(ctx, plain));
 }
