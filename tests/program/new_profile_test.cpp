@@ -203,6 +203,9 @@ TEST_F(NewProfileTest, WhatProgramsAskForIsNoPageView) {
        "2024-03-05 10:11:12 10.0.0.1 GET /log_analysis_screen_info.gif width=1280&height=1024&depth=24\n"
        "2024-03-05 10:11:12 10.0.0.1 GET /robots.txt -\n2024-03-05 10:11:12 10.0.0.1 GET /a -\n"},
       {"w3c_without_method", "#Fields: date time c-ip cs-uri\n2024-03-05 10:11:12 10.0.0.1 /a\n"},
+      {"squid",
+       "1709611506.123 0 10.0.0.1 TCP_DENIED/407 512 GET http://a/ - HIER_NONE/- text/html\n"
+       "1709611506.123 3 10.0.0.1 TCP_REFRESH_UNMODIFIED/200 512 GET http://a/ anna HIER_DIRECT/192.0.2.1 text/html\n"},
       {"custom", "10.0.0.1 [05/Mar/2024:04:05:06 +0000] /robots.txt\n10.0.0.1 [05/Mar/2024:04:05:06 +0000] /a\n",
        "%h %t %U"},
   };
@@ -212,6 +215,7 @@ TEST_F(NewProfileTest, WhatProgramsAskForIsNoPageView) {
     Output({"-p", name, "-a", "build_database"});
     EXPECT_THAT(Output({"-p", name, "-a", "print_values"}), HasSubstr("page_views: 1\n")) << name;
   }
+  EXPECT_THAT(Output({"-p", "squid", "-a", "print_values"}), HasSubstr("cache_hits: 1\n"));
   // The printed entries know the search engine as the database does.
   EXPECT_THAT(Output({"-p", "combined", "-a", "process_logs"}), HasSubstr("https://www.google.com/{default},Google,"));
 }
@@ -274,6 +278,32 @@ TEST_F(NewProfileTest, APageViewIsAPageThatSomebodySaw) {
     ASSERT_EQ(rows.size(), std::size(requests)) << name;
     for (size_t i = 0; i < rows.size(); i++)
       EXPECT_EQ(rows[i].at("page_views"), requests[i].pageViews) << name << ": " << requests[i].request;
+  }
+}
+
+// One WebSocket of an hour would be the average of a day.
+TEST_F(NewProfileTest, ConnectionsThatStayOpenTakeNoTime) {
+  const std::string balanced = "10.0.0.1:4 [05/Mar/2024:04:05:06.123] web app/s1 0/0/0/5/";
+  const std::string iis = "10.0.0.1, -, 3/5/2024, 4:05:06, W3SVC1, A, 10.0.0.5, ";
+  const std::pair<const char*, std::string> logs[] = {
+      {"haproxy", balanced + "20 200 512 - - ---- 1/1/0/0/0 0/0 \"GET /a HTTP/1.1\"\n" + balanced +
+                      "3600000 101 512 - - ---- 1/1/0/0/0 0/0 \"GET /socket HTTP/1.1\"\n" + balanced +
+                      "3600000 200 512 - - ---- 1/1/0/0/0 0/0 \"CONNECT www.example.com:443 HTTP/1.1\"\n"},
+      {"squid",
+       "1709611506.123     20 10.0.0.1 TCP_MISS/200 512 GET http://a/ - HIER_DIRECT/192.0.2.1 text/html\n"
+       "1709611506.123 3600000 10.0.0.1 TCP_MISS/101 512 GET http://a/socket - HIER_DIRECT/192.0.2.1 -\n"
+       "1709611506.123 3600000 10.0.0.1 TCP_TUNNEL/200 512 CONNECT a:443 - HIER_DIRECT/192.0.2.1 -\n"},
+      {"iis", iis + "20, 3, 4, 200, 0, GET, /a, -,\n" + iis + "3600000, 3, 4, 101, 0, GET, /socket, -,\n"},
+      {"w3c",
+       "#Fields: date time c-ip cs-method cs-uri-stem sc-status time-taken\n"
+       "2024-03-05 04:05:06 10.0.0.1 GET /a 200 20\n2024-03-05 04:05:06 10.0.0.1 GET /socket 101 3600000\n"
+       "2024-03-05 04:05:06 10.0.0.1 CONNECT a:443 200 3600000\n"},
+  };
+  for (const auto& [name, log] : logs) {
+    WriteFile(name, log);
+    Output({"-a", "new_profile", "-name", name, "-log", logAnalysisInfo + name});
+    Output({"-p", name, "-a", "build_database"});
+    EXPECT_THAT(Output({"-p", name, "-a", "print_values"}), HasSubstr("time_taken: 0s.020\n")) << name;
   }
 }
 
