@@ -69,12 +69,12 @@ bool IsSameValue(std::string_view value, std::string_view other) {
 
 // Log filters, reports and fields are told in another way, or by nobody: they come from the log format.
 void ListChangedOptionsBelow(ConfigNode* group, ConfigNode* newGroup, const std::string& path, std::string& changed) {
-  static constexpr std::string_view others[] = {"create_profile_wizard_info", "changed_by", "log.parsing_filters",
-                                                "log.format.autodetect_regular_expression"};
+  static constexpr std::string_view others[] = {"create_profile_wizard_info", "changed_by", "log.parsing_filters"};
   for (ConfigNode* option : group->Subnodes()) {
     const std::string name = path + option->GetName();
     const auto isThis = [&](std::string_view other) { return other == name; };
     if (std::ranges::any_of(groups, isThis, &Group::path) || std::ranges::any_of(others, isThis)) continue;
+    if (name.starts_with("log.format.autodetect_")) continue;  // only new profiles look at these
     ConfigNode* newOption = newGroup ? newGroup->FindSubnode(option->GetName()) : nullptr;
     if (option->GetSubnodeCount() > 0) {
       ListChangedOptionsBelow(option, newOption, name + ".", changed);
