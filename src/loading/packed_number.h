@@ -22,7 +22,8 @@ inline EntryBlock::Number GetMissingNumber(const EntryPlan::Number& number) {
 // Of a table, where a text that only begins with a number is none.
 inline EntryBlock::Number PackTableNumber(const EntryPlan::Number& number, std::string_view text) {
   const bool hasComma = number.kind == NumberKind::RealWithComma;
-  const std::optional<double> value = ReadTableNumber(text, hasComma ? DecimalSign::Comma : DecimalSign::Point);
+  std::optional<double> value = ReadTableNumber(text, hasComma ? DecimalSign::Comma : DecimalSign::Point);
+  if (!value && std::ranges::count(text, ':') == 2) value = ReadNumber<double>(text);  // "1:02:03"
   if (!value) return GetMissingNumber(number);
   constexpr double largestInteger = 0x1p62;
   if (number.kind != NumberKind::Integer) return {.real = *value};
@@ -31,8 +32,7 @@ inline EntryBlock::Number PackTableNumber(const EntryPlan::Number& number, std::
 
 // What a row gets for the text that the log has.
 inline EntryBlock::Number PackNumber(const EntryPlan::Number& number, std::string_view text) {
-  const bool isDuration = number.isOfTable && std::ranges::count(text, ':') == 2;
-  if (number.isOfTable && !isDuration && number.kind != NumberKind::ValueCount) return PackTableNumber(number, text);
+  if (number.isOfTable && number.kind != NumberKind::ValueCount) return PackTableNumber(number, text);
   if (number.hasNull && !BeginsWithNumber(text)) return GetMissingNumber(number);
   switch (number.kind) {
     case NumberKind::Real:

@@ -17,19 +17,28 @@ inline bool BeginsWithNumber(std::string_view text) {
   return !text.empty() && IsDigit(text[0]);
 }
 
+// std::from_chars, which takes longer for these, while most are whole.
+inline std::from_chars_result ReadReal(const char* begin, const char* end, double& number) {
+  int64_t whole = 0;
+  const std::from_chars_result result = std::from_chars(begin, end, whole);
+  if (result.ptr != end || result.ec != std::errc()) return std::from_chars(begin, end, number);
+  number = static_cast<double>(whole);
+  return result;
+}
+
 // The number in front of anything else, and 0 without one. "1:02:03" is a duration of 3723 seconds.
 template <class Number>
 Number ReadNumber(std::string_view text) {
   if (!BeginsWithNumber(text)) return 0;
   if (text[0] == '+') text.remove_prefix(1);
   const char* end = text.data() + text.size();
-  if constexpr (std::is_floating_point_v<Number>) {  // which takes longer, and most are whole
-    int64_t whole = 0;
-    const auto [last, error] = std::from_chars(text.data(), end, whole);
-    if (last == end && error == std::errc()) return static_cast<Number>(whole);
-  }
   Number number = 0;
-  const char* at = std::from_chars(text.data(), end, number).ptr;
+  const char* at;
+  if constexpr (std::is_floating_point_v<Number>) {
+    at = ReadReal(text.data(), end, number).ptr;
+  } else {
+    at = std::from_chars(text.data(), end, number).ptr;
+  }
   if (at == end || *at != ':' || std::count(at, end, ':') != 2) return number;
   for (int i = 0; i < 2 && at < end && *at == ':'; i++) {
     Number part = 0;

@@ -13,7 +13,7 @@ namespace {
 std::optional<double> ReadPlainNumber(std::string_view text) {
   double number = 0;
   const char* end = text.data() + text.size();
-  const std::from_chars_result result = std::from_chars(text.data(), end, number);
+  const std::from_chars_result result = ReadReal(text.data(), end, number);
   if (result.ptr != end || result.ec != std::errc() || !BeginsWithNumber(text)) return {};
   return number;
 }

@@ -10,7 +10,7 @@ namespace {
 bool HoldsNumbers(const ColumnValues& column, DecimalSign sign) {
   size_t others = 0;
   for (const std::string& value : column.values) {
-    if (ReadTableNumber(value, sign) && !IsNumericIPAddress(value)) continue;
+    if (ReadTableNumber(value, sign) && !IsIPAddress(value)) continue;
     if (std::ranges::any_of(value, IsDigit)) return false;
     others++;
   }
@@ -24,6 +24,12 @@ bool HoldsPrices(const ColumnValues& column) {
   });
 }
 
+// Where small numbers have no such sign, it stands between thousands: "745" and "37.737".
+bool HoldsThousands(const ColumnValues& column, char sign) {
+  const auto hasSign = [&](const std::string& value) { return Contains(value, sign); };
+  return std::ranges::any_of(column.values, hasSign) && !std::ranges::all_of(column.values, hasSign);
+}
+
 }  // namespace
 
 NumberNotation::NumberNotation(const std::vector<ColumnValues>& columns, std::string_view fieldSeparator)
@@ -31,8 +37,9 @@ NumberNotation::NumberNotation(const std::vector<ColumnValues>& columns, std::st
   for (const ColumnValues& column : columns) {
     const bool fitsPoint = HoldsNumbers(column, DecimalSign::Point);
     const bool fitsComma = HoldsNumbers(column, DecimalSign::Comma);
-    showsPoint = showsPoint || (fitsPoint && !fitsComma);
-    showsComma = showsComma || (fitsComma && !fitsPoint && (separator != "," || HoldsPrices(column)));
+    if (fitsPoint && (!fitsComma || HoldsThousands(column, ','))) showsPoint = true;
+    if (fitsComma && separator == "," && !fitsPoint && HoldsPrices(column)) showsComma = true;
+    if (fitsComma && separator != "," && (!fitsPoint || HoldsThousands(column, '.'))) showsComma = true;
   }
 }
 
