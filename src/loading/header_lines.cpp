@@ -4,6 +4,8 @@
 #include <cctype>
 
 #include "base/log_dates.h"
+#include "config/config_node.h"
+#include "config/database_fields.h"
 #include "config/node_access.h"
 #include "config/profile.h"
 #include "logs/entries/log_entries.h"
@@ -12,6 +14,7 @@
 #include "logs/entries/parse_trace.h"
 #include "logs/formats/format_fields.h"
 #include "logs/formats/header_line.h"
+#include "logs/sources/log_source.h"
 #include "logs/sources/table_lines.h"
 
 static Regexp CompileOption(const Profile& profile, const char* path) {
@@ -46,13 +49,38 @@ void HeaderLines::BeginFile(std::string_view pathname) {
   if (globalDateFilename.Search(pathname, match)) entries.SetGlobalDate(match[1]);
 }
 
+// The log fields with a column whose numbers are added up.
+std::vector<ConfigNode*> HeaderLines::FindColumnsOfSums() {
+  std::vector<ConfigNode*> columns;
+  const DatabaseFieldSet& fields = entries.GetProfile().GetDatabaseFields();
+  for (size_t i = 0; i < fields.GetNumFields(); i++) {
+    const DatabaseFieldDef& field = fields.GetField(i);
+    if (field.GetType() != DatabaseFieldType::Int && field.GetType() != DatabaseFieldType::Float) continue;
+    ConfigNode* column =
+        entries.GetProfile().GetNode()->GetSubnodeByPath("log.fields." + std::string(field.GetLogFieldName()));
+    if (column && OptionInt(column, "index", 0) != 0) columns.push_back(column);
+  }
+  return columns;
+}
+
 // A profile whose fields are derived anew is read anew, and logs repeat their header at every restart of the server.
 void HeaderLines::DeriveFields(std::string_view line, const char* kind) {
   if (line == lastHeader) return;
   lastHeader = line;
+  const std::vector<ConfigNode*> columns = options.format.isCsv ? FindColumnsOfSums() : std::vector<ConfigNode*>();
+  for (ConfigNode* column : columns) SetNodeInt(column, "index", 0);
   // The date stands in a line of its own when there is one, and holds for all lines after it.
   FormatFields fields(entries.GetProfile().GetNode());
   DeriveFormatFromFieldsLine(fields, lastHeader, kind, !entries.GetGlobalDate().empty());
+  missingColumns.clear();
+  for (ConfigNode* column : columns) {
+    if (OptionInt(column, "index", 0) == 0) missingColumns.emplace_back(OptionText(column, "label"));
+  }
+}
+
+void HeaderLines::ReportMissingColumns() {
+  for (const std::string& column : std::exchange(missingColumns, {}))
+    ReportLogChange(ctx, "$lang_messages.MSG_COLUMN_MISSING", {entries.logPathname, column});
 }
 
 bool HeaderLines::ReadDashedDate(std::string_view line) {
@@ -79,7 +107,7 @@ bool HeaderLines::BeginsTable(std::string_view line) {
   return !hasDate;
 }
 
-bool HeaderLines::Read(std::string_view line) {
+bool HeaderLines::Read(std::string_view line, bool isNew) {
   const bool isCsv = options.format.isCsv;
   fileLines++;
   if (isCsv && (IsBlankRow(line) || (fileLines == 1 && IsAboveHeading(line)))) {
@@ -97,7 +125,10 @@ bool HeaderLines::Read(std::string_view line) {
   }
   // The first column may hold any text: "#1001,paid" and "#Date: none,paid" are rows.
   const std::string& separator = options.format.fieldSeparator;
-  if (isCsv && !separator.empty() && Contains(line, separator)) return MatchGlobalDateLine(line);
+  if (isCsv && !separator.empty() && Contains(line, separator)) {
+    if (isNew) ReportMissingColumns();
+    return MatchGlobalDateLine(line);
+  }
   if (readsFormat) {
     if (line.starts_with("#Date: ")) {
       entries.SetGlobalDate(line.substr(7, 10));

@@ -3,9 +3,11 @@
 #include <cstdint>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "base/regexp.h"
 
+class ConfigNode;
 class LogEntries;
 class Profile;
 class RunContext;
@@ -21,12 +23,14 @@ class HeaderLines {
   explicit HeaderLines(LogEntries& entries);
 
   void BeginFile(std::string_view pathname);
-  // Whether the next line of the file is one of them. If so, what it says is done.
-  bool Read(std::string_view line);
+  // Whether the next line of the file is one of them. If so, what it says is done. `isNew`: no earlier run has read it.
+  bool Read(std::string_view line, bool isNew = true);
 
  private:
   bool BeginsTable(std::string_view line);
   void DeriveFields(std::string_view line, const char* kind);
+  std::vector<ConfigNode*> FindColumnsOfSums();
+  void ReportMissingColumns();
   bool ReadDashedDate(std::string_view line);
   bool MatchGlobalDateLine(std::string_view line);
 
@@ -39,4 +43,6 @@ class HeaderLines {
   RegexpMatch match;
   uint64_t fileLines = 0;  // lines read from the current file
   std::string lastHeader;  // the header line that the log fields were last derived from
+  // Headings that a table of the log has and the present one lacks, so that its rows are missing in the sums.
+  std::vector<std::string> missingColumns;
 };

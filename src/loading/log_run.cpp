@@ -99,7 +99,7 @@ void LogRun::BeginLogFile(std::string_view pathname, std::string_view skippedBeg
   std::string text(skippedBeginning);
   char* at = text.data();
   std::string_view line;
-  while (cutter.Next(at, text.data() + text.size(), false, line)) headers.Read(line);
+  while (cutter.Next(at, text.data() + text.size(), false, line)) headers.Read(line, false);
 }
 
 size_t LogRun::HandleText(std::vector<char>& text, size_t size, bool last) {

@@ -102,6 +102,17 @@ TEST_F(ChangedLogTest, BuildsSayWhatTheyLeaveOut) {
   }
 }
 
+TEST_F(ChangedLogTest, UpdatesNameTheColumnThatANewTableCallsSomethingElse) {
+  WriteFile("jan.csv", "when,bytes,site\n2026-01-05,70,a\n2026-01-06,30,b\n");
+  Output({"-a", "new_profile", "-name", "site", "-log", logAnalysisInfo + "*.csv"});
+  Output({"-p", "site", "-a", "build_database", "-v", "0"});
+  WriteFile("feb.csv", "when,traffic,site\n2026-02-05,50,a\n");
+  const std::vector<std::string> update = {"-p", "site", "-a", "update_database", "-v", "0"};
+  EXPECT_THAT(Run(update).errors, HasSubstr("feb.csv' has no column 'bytes'"));
+  EXPECT_THAT(Outcome("site"), HasSubstr("feb.csv' has no column 'bytes'"));
+  EXPECT_EQ(Run(update).errors, "") << "nothing is new";
+}
+
 TEST_F(ChangedLogTest, NoBuildLosesWhatCanNoLongerBeRead) {
   Append(60, Apache);
   WriteFile("site.log.1", log);
