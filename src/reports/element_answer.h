@@ -51,9 +51,8 @@ class ElementAnswer {
   virtual uint64_t GetRowCount() const = 0;
   // For the last line, by column; empty without one.
   virtual std::vector<ReportCell> GetTotals() const { return {}; }
-  // What the number of the element is at most in a row, above or below zero, also in rows that were not asked for. 0
-  // when that is not known.
-  virtual double GetLargestNumber() const { return 0; }
+  // The sum of the element's numbers below zero, also of those in rows that were not asked for.
+  virtual double GetLosses() const { return 0; }
   // What nodes have beside this, for the whole element and for the row that was given last.
   virtual void WriteMore(ConfigNode*) const {}
   virtual void WriteMoreOfRow(ConfigNode*) const {}

@@ -53,14 +53,15 @@ class ElementWriter {
     WriteBars(numbers, total);
   }
 
-  // Where gains and losses cancel out, a part may be more than the whole. Then there are no shares.
+  // Where gains and losses cancel out, nothing is a share of what is left. A few refunds do no harm, but no part is
+  // more than the whole.
   void WriteShares(const std::vector<NumberOfRow>& numbers, double total) {
-    double largest = answer.GetLargestNumber();
-    for (const NumberOfRow& row : numbers) largest = std::max(largest, std::abs(row.number));
+    const double losses = -answer.GetLosses();
+    if (std::min(losses, total + losses) > 0.25 * std::abs(total)) return;
     constexpr double whole = 1.0001;  // sums of decimals depend a little on their order
-    if (largest > whole * std::abs(total)) return;
     for (const NumberOfRow& row : numbers) {
-      WriteNumberNode(row.node, "share", ReportCell::OfFloat(total == 0 ? 0 : row.number / total));
+      const double share = row.number == 0 ? 0 : row.number / total;
+      if (std::abs(share) <= whole) WriteNumberNode(row.node, "share", ReportCell::OfFloat(share));
     }
   }
 

@@ -163,8 +163,10 @@ ReportColumn MakeReportColumn(Profile& profile, std::string_view fieldName) {
   // A count is that of the entries, whatever the field holds.
   const bool isCount = field.GetAggregation() == Aggregation::Count && numbers.entries != -1;
   if (isCount) column.field = numbers.entries;
-  bool isSum = isCount || field.GetAggregation() == Aggregation::IntSum || field.GetAggregation() == Aggregation::Sum;
-  column.isPartOfTotal = (isSum && column.denominator == -1) || field.GetAggregation() == Aggregation::Unique;
+  column.isSum =
+      (isCount || field.GetAggregation() == Aggregation::IntSum || field.GetAggregation() == Aggregation::Sum) &&
+      column.denominator == -1;
+  column.isPartOfTotal = column.isSum || field.GetAggregation() == Aggregation::Unique;
   return column;
 }
 
@@ -183,5 +185,7 @@ std::string GetMainNumber(Profile& profile) {
   const DatabaseFieldSet& fields = profile.GetDatabaseFields();
   if (fields.FindField(number) >= 0) return number;
   if (fields.FindField("page_views") >= 0) return "page_views";
-  return fields.Numbers().entries >= 0 ? fields.GetField(fields.Numbers().entries).GetName() : "";
+  if (fields.Numbers().entries >= 0) return fields.GetField(fields.Numbers().entries).GetName();
+  const std::vector<ReportColumn> numbers = MakeNumberColumns(profile);
+  return numbers.empty() ? "" : numbers[0].name;
 }

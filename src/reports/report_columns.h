@@ -22,7 +22,8 @@ struct ReportColumn {
   bool isTime = false;   // items are days, weekdays or hours
   int levels = 1;        // below the item that the report is about, of an item column; everyStoredItem: all of them
   int denominator = -1;  // the field whose sum divides that of an average
-  bool isPartOfTotal = false;  // of a number: rows have shares of its total
+  bool isSum = false;    // of a number: its total is the sum of the rows
+  bool isPartOfTotal = false;  // rows have shares of the total
 
   static constexpr int everyStoredItem = -1;
 
@@ -36,5 +37,5 @@ ReportColumn MakeReportColumn(Profile& profile, std::string_view fieldName);
 // All numbers that the database adds up, but those of sessions.
 std::vector<ReportColumn> MakeNumberColumns(Profile& profile);
 
-// The field that counts what the log is about: page views, or entries. Empty without one.
+// The field that counts what the log is about: page views, or entries, or the first number. Empty without one.
 std::string GetMainNumber(Profile& profile);

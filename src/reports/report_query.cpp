@@ -109,6 +109,7 @@ void ReportQuery::WriteElement(ConfigNode* result, const Element& element) {
 }
 
 void ReportQuery::WriteOverview(ConfigNode* result) {
+  AddSubnode(result, "has_entries", totals->request.totals->GetRowCount(0) > 0 ? "true" : "false");
   ConfigNode* totalNodes = AddSubnode(result, "totals");
   ConfigNode* numberNodes = AddSubnode(result, "numbers");
   for (size_t i = 0; i < numbers.size(); i++) {

@@ -33,7 +33,8 @@ class ReportQuery {
 
   // Writes the whole answer below a node:
   //
-  //   totals = { hits = 12 ... }                        of the filtered log
+  //   has_entries = "true"                              whether the filter lets any through
+  //   totals = { hits = 12 ... }                        of these
   //   numbers = { hits = { label = "Hits" ... } ... }   all that there are
   //   graph = { period = "day" points = { ... } }
   //   elements = { page = { ... } }                     see element_nodes.h

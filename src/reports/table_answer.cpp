@@ -156,21 +156,25 @@ FirstRows TableAnswer::FindFirstRows(const RowOrder& order, const RowTexts& text
   const bool ordersNames =
       threads > 1 && std::ranges::all_of(texts, [](const KeyTexts& key) { return key.labels->IsSearchTextInItem(); });
   const double lastRank = (element.largestFirst ? -1 : 1) * std::numeric_limits<double>::infinity();
+  const bool mayHaveLosses = element.number >= 0 && columns[element.number].isSum;
   FirstRows all(element.largestFirst, element.endRow);
   std::mutex mutex;  // for what all threads add to
   RunSideBySide(threads, [&](size_t thread) {
     FirstRows first(element.largestFirst, element.endRow);
     uint64_t searched = 0, withNumber = 0;
-    double largest = 0;
+    double lost = 0;
     for (size_t group = groupCount * thread / threads; group < groupCount * (thread + 1) / threads; group++) {
       if (totals.GetRowCount(group) == 0) continue;
       searched++;
+      const ReportCell cell = IsRanked() ? rows.GetCell(group, element.sortColumn) : ReportCell::OfInt(0);
+      if (mayHaveLosses) {
+        const bool isSame = element.sortColumn == element.number;
+        lost += std::min(0.0, (isSame ? cell : rows.GetCell(group, element.number)).AsFloat());
+      }
       if (!IsFound(group)) continue;
-      ReportCell cell = IsRanked() ? rows.GetCell(group, element.sortColumn) : ReportCell::OfInt(0);
       const double rank = element.isBySize ? std::abs(cell.AsFloat()) : cell.AsFloat();
       first.Add({cell.kind == ReportCell::Nothing ? lastRank : rank, group});
       if (cell.kind != ReportCell::Nothing && rank != 0) withNumber++;
-      largest = std::max(largest, std::abs(rank));
     }
     if (ordersNames && first.Get().size() > element.endRow) {
       std::vector<std::unique_ptr<ItemNums>> ownItems;
@@ -185,7 +189,7 @@ FirstRows TableAnswer::FindFirstRows(const RowOrder& order, const RowTexts& text
     all.Take(first);
     searchedRows += searched;
     rowsWithNumber += withNumber;
-    largestRank = std::max(largestRank, largest);
+    losses += lost;
   });
   return all;
 }

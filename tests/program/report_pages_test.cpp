@@ -348,6 +348,7 @@ for (number = 0; number < num_subnodes('volatile.points'); number++) (
       {"bar~360x200~hour_of_day~integer~~100.50.0", "40-353 197-353 none "},
       {"bar~360x200~hour_of_day~integer~~100.-100.0", "40-196 197-353 none "},
       {"bar~360x200~hour_of_day~two_digit_fixed~~-1-10.-0-55", "40-324 40-181 "},
+      {"bar~360x200~hour_of_day~two_digit_fixed~~0-01.0-005", "40-353 197-353 "},
   };
   for (const auto& c : cases) EXPECT_EQ(Page(std::string("/?dp=rows&graph=") + c.graph), c.rows) << c.graph;
   EXPECT_THAT(Page("/?dp=rows&graph=line~360x200~day~integer~01/Mar/2024~8..9.9"),
@@ -357,7 +358,8 @@ for (number = 0; number < num_subnodes('volatile.points'); number++) (
 TEST_F(ReportPagesTest, AmountsBelowZeroHaveSharesOfTheirSum) {
   WriteFile("money.csv",
             "date,account,purpose,amount\n2024-03-01,cash,Bread,-10\n2024-03-02,cash,Rent,-30\n"
-            "2024-03-01,bank,Salary,1000.25\n2024-03-02,bank,Rent,-999.75\n2024-03-01,shop,Tea,0.25\n");
+            "2024-03-01,bank,Salary,1000.25\n2024-03-02,bank,Rent,-999.75\n2024-03-01,shop,Tea,0.25\n"
+            "2024-03-01,box,Loan,5\n2024-03-02,box,Back,-5\n");
   const std::string form = "/?dp=new_profile&path=" + logAnalysisInfo + "money.csv";
   EXPECT_THAT(Page(form), HasSubstr("choose amounts and quantities"));
   browser->Post(form, "profile_name=money&count_events=true&count_amount=true&build=true");
@@ -370,9 +372,17 @@ TEST_F(ReportPagesTest, AmountsBelowZeroHaveSharesOfTheirSum) {
   EXPECT_THAT(page("&f=account~in~bank"), AllOf(HasSubstr("<td></td><td>1,000.25"), HasSubstr("<td></td><td>-999.75")));
   EXPECT_THAT(page("&f=account~in~bank&r=calendar"),
               AllOf(HasSubstr("--shade:1.000\">1 <small>1,000<"), HasSubstr("--shade:0.000\">2 <small>-999.75")));
-  EXPECT_THAT(page("&r=purpose&rows=1&at=3"), AllOf(HasSubstr("<td>-10.00</td>"), Not(HasSubstr("%</td>"))))
-      << "another page of the same list";
+  EXPECT_THAT(page("&r=purpose&s=purpose&rows=1"), AllOf(HasSubstr("<td>-5.00</td>"), Not(HasSubstr("%</td>"))))
+      << "which is less than the total, as other rows are not";
+  EXPECT_THAT(page("&f=account~in~cash&r=purpose"), ContainsRegex("\"ascending\"(.|\n)*>Rent<(.|\n)*>Bread<"));
   EXPECT_THAT(page("&f=account~in~shop"), ContainsRegex(">Tea</a></th><td [^>]*>100.0%</td><td>0.25"));
+
+  EXPECT_THAT(browser->Post(form, "profile_name=none&count_events=false&count_amount=false&build=true").body,
+              HasSubstr("Choose at least one number to count."));
+  browser->Post(form, "profile_name=amounts&count_events=false&count_amount=true&build=true");
+  EXPECT_TRUE(WaitFor([&] { return Page("/").find(">Building</a>") == std::string::npos; }));
+  EXPECT_THAT(Page("/?dp=report&p=amounts&r=calendar&f=account~in~box"), HasSubstr("2 <small>-5.00<"))
+      << "where all is added up to 0";
 }
 
 TEST_F(ReportPagesTest, PagesShowAndFindTheLettersOfAddresses) {
