@@ -56,7 +56,7 @@ void EntryPacker::Add(LogEntry& entry) {
   }
   block.times.push_back(entry.Layout().databaseHasDateTime ? entry.GetDateTimeSeconds() : 0);
   block.numEntries++;
-  knownLines->Learn(block);
+  knownLines->Learn(block, entry);
 }
 
 uint32_t EntryPacker::AddText(size_t text, LogEntry& entry) {

@@ -24,6 +24,17 @@ bool IsClock(std::string_view text, size_t at) {
   return true;
 }
 
+bool StandsInLine(const LogEntry& entry, std::string_view text) {
+  const std::string_view line = entry.Line();
+  return !text.empty() && text.data() >= line.data() && text.data() < line.data() + line.size();
+}
+
+// Whether a field still has what the line has, be it nothing. A script that sets it makes a text elsewhere.
+bool HasLineValue(const LogEntry& entry, int logField) {
+  const std::string_view value = entry.GetLineValue(logField);
+  return StandsInLine(entry, value) || value.data() == emptyFieldValue.data();
+}
+
 int ReadTwoDigits(std::string_view text, size_t at) {
   return (text[at] - '0') * 10 + text[at + 1] - '0';
 }
@@ -88,14 +99,22 @@ bool KnownLines::FindTexts(const LineLayout& layout, const EntryPlan& plan, cons
   return true;
 }
 
+// Whether nothing follows from the field but numbers, which can be read of the line where the filters leave them.
+bool KnownLines::IsNumberOfLine(const LineLayout& layout, const EntryPlan& plan, int logField) const {
+  if (begin != EntryStage::Line || logField == -1) return false;
+  const LineLayout::Field& field = layout.fields[logField];
+  return field.inLine && !field.derived && field.dependents.empty() &&
+         std::ranges::find(plan.texts, logField, &EntryPlan::Text::logField) == plan.texts.end();
+}
+
 bool KnownLines::FindNumbers(const LineLayout& layout, const EntryPlan& plan, const FilterEffects& effects) {
   for (size_t i = 0; i < plan.numbers.size(); i++) {
     int logField = layout.logFieldOfDatabaseField[plan.numbers[i].field];
     if (effects.Sets(logField)) {
-      filters.numbers.push_back(i);
+      filters.numbers.push_back({i, logField, plan.numbers[i], IsNumberOfLine(layout, plan, logField)});
     } else {
       if (logField != -1 && layout.fields[logField].derived) return false;
-      plainNumbers.push_back({i, logField, plan.numbers[i]});
+      plainNumbers.push_back({i, logField, plan.numbers[i], true});
     }
   }
   return true;
@@ -106,7 +125,7 @@ bool KnownLines::FindReads(const LineLayout& layout, const EntryPlan& plan, Filt
   std::set<int> reads(effects.fieldsRead.begin(), effects.fieldsRead.end());
   for (int field : effects.fieldsSet) {
     const bool mayHaveValue = layout.fields[field].inLine || layout.fields[field].derived || plan.parsing.Sets(field);
-    if (mayHaveValue) reads.insert(field);
+    if (mayHaveValue && !IsNumberOfLine(layout, plan, field)) reads.insert(field);
   }
   for (int field : reads) effects.fieldsCompared[field].clear();
   for (const auto& [field, questions] : effects.fieldsCompared) {
@@ -181,8 +200,12 @@ bool KnownLines::FindTime(const LogEntry& entry) {
 
 // Others may be in quotes, which only the entry takes away.
 bool KnownLines::HasPlainNumbers(const LogEntry& entry) const {
-  return std::ranges::none_of(
-      plainNumbers, [&](const PlainNumber& number) { return entry.GetLineValue(number.logField).starts_with('"'); });
+  const auto isQuoted = [&](const Number& number) { return entry.GetLineValue(number.logField).starts_with('"'); };
+  const auto isUnclear = [&](const Number& number) {
+    const std::string_view value = entry.GetLineValue(number.logField);
+    return number.isOfLine && !value.empty() && (isQuoted(number) || !StandsInLine(entry, value));
+  };
+  return std::ranges::none_of(plainNumbers, isQuoted) && std::ranges::none_of(filters.numbers, isUnclear);
 }
 
 void KnownLines::PackTexts(LogEntry& entry, EntryPacker& packer, uint32_t* texts) {
@@ -198,11 +221,15 @@ void KnownLines::PackTexts(LogEntry& entry, EntryPacker& packer, uint32_t* texts
 }
 
 void KnownLines::PackNumbers(const LogEntry& entry, EntryBlock::Number* numbers) const {
+  const auto readLine = [&](const Number& number) {
+    return PackNumber(number.read, entry.GetLineValue(number.logField));
+  };
   const Filters::Result& result = filters.results[filters.current];
-  for (size_t i = 0; i < filters.numbers.size(); i++) numbers[filters.numbers[i]] = result.numbers[i];
-  for (const PlainNumber& number : plainNumbers) {
-    numbers[number.number] = PackNumber(number.read, entry.GetLineValue(number.logField));
+  for (size_t i = 0; i < filters.numbers.size(); i++) {
+    const Number& number = filters.numbers[i];
+    numbers[number.number] = result.numbers[i] ? *result.numbers[i] : readLine(number);
   }
+  for (const Number& number : plainNumbers) numbers[number.number] = readLine(number);
 }
 
 bool KnownLines::Pack(LogEntry& entry, EntryStage stage, EntryPacker& packer, EntryBlock& block) {
@@ -217,7 +244,8 @@ bool KnownLines::Pack(LogEntry& entry, EntryStage stage, EntryPacker& packer, En
   }
   bool isTimeKnown = !times || FindTime(entry);
   bool isResultKnown = FindFilterResult(entry);
-  if (!isTimeKnown || !isResultKnown || !HasPlainNumbers(entry)) return false;
+  canLearn = HasPlainNumbers(entry);
+  if (!isTimeKnown || !isResultKnown || !canLearn) return false;
   canLearn = false;
 
   PackTexts(entry, packer, block.AddTexts());
@@ -227,14 +255,17 @@ bool KnownLines::Pack(LogEntry& entry, EntryStage stage, EntryPacker& packer, En
   return true;
 }
 
-void KnownLines::Learn(const EntryBlock& block) {
+void KnownLines::Learn(const EntryBlock& block, const LogEntry& entry) {
   if (!std::exchange(canLearn, false)) return;
   const uint32_t* texts = block.GetTexts(block.numEntries - 1);
   const EntryBlock::Number* numbers = block.GetNumbers(block.numEntries - 1);
   Filters::Result& result = filters.results[filters.current];
   if (!result.isKnown) {
     for (size_t text : filters.texts) result.texts.push_back(texts[text]);
-    for (size_t number : filters.numbers) result.numbers.push_back(numbers[number]);
+    for (const Number& number : filters.numbers) {
+      std::optional<EntryBlock::Number>& known = result.numbers.emplace_back(numbers[number.number]);
+      if (number.isOfLine && HasLineValue(entry, number.logField)) known.reset();
+    }
     result.isKnown = true;
   }
   if (!times || !times->current) return;

@@ -23,8 +23,8 @@ class KnownLines {
   // Packs an entry, and leaves its fields as they are. False when nobody knows yet what the filters do with it, or its
   // time, or when the road begins at another stage.
   bool Pack(LogEntry& entry, EntryStage stage, EntryPacker& packer, EntryBlock& block);
-  // Learns from the last entry of the block, if it is the one that Pack has just looked at in vain.
-  void Learn(const EntryBlock& block);
+  // Learns from the entry, the last one of the block, if Pack has just looked at it in vain.
+  void Learn(const EntryBlock& block, const LogEntry& entry);
 
   // Forgets what it knows too many of, and what it knows by the plan's texts that the packer has forgotten. The numbers
   // of all texts that are marked in the end begin anew.
@@ -53,16 +53,23 @@ class KnownLines {
     KnownTexts values{};                    // or the answers
     std::vector<uint32_t> valueOfSource{};  // for each known text of the source
   };
+  struct Number {
+    size_t number;  // of the plan
+    int logField;
+    EntryPlan::Number read;
+    bool isOfLine;  // unless a filter sets it
+  };
   // What the filters set, for each combination of the values that they read.
   struct Filters {
     struct Result {
       bool isKnown = false;
       std::vector<uint32_t> texts{};
-      std::vector<EntryBlock::Number> numbers{};
+      std::vector<std::optional<EntryBlock::Number>> numbers{};  // nothing: what the line has
     };
 
     std::vector<Read> reads;
-    std::vector<size_t> texts, numbers;  // of the plan
+    std::vector<size_t> texts;  // of the plan
+    std::vector<Number> numbers;
     KnownTexts known;
     std::vector<Result> results;
     uint32_t current = 0;
@@ -84,18 +91,13 @@ class KnownLines {
     int secondsInHour = 0;
   };
 
-  struct PlainNumber {
-    size_t number;  // of the plan
-    int logField;
-    EntryPlan::Number read;
-  };
-
   // What a packed entry consists of, and what each part follows from. False when the road is not possible.
   bool FindParts(const LineLayout& layout, const EntryPlan& plan);
   bool FindTimes(const LineLayout& layout, const EntryPlan& plan, const FilterEffects& effects);
   bool FindTexts(const LineLayout& layout, const EntryPlan& plan, const FilterEffects& effects);
   bool FindNumbers(const LineLayout& layout, const EntryPlan& plan, const FilterEffects& effects);
   bool FindReads(const LineLayout& layout, const EntryPlan& plan, FilterEffects effects);
+  bool IsNumberOfLine(const LineLayout& layout, const EntryPlan& plan, int logField) const;
   std::optional<size_t> FindSource(const LineLayout& layout, const EntryPlan& plan, int logField);
   std::string_view GetKey(const LogEntry& entry, int logField);
   static uint32_t FindValue(Read& read, std::string_view value);
@@ -113,6 +115,6 @@ class KnownLines {
   std::vector<Source> sources;
   Filters filters;
   std::optional<Times> times;  // nothing without date and time
-  std::vector<PlainNumber> plainNumbers;
+  std::vector<Number> plainNumbers;
   std::string key, sourceKey;
 };

@@ -320,7 +320,7 @@ TEST_F(DatabaseLoaderTest, TakesShortRoadsToTheSameDatabase) {
                 {"log.format.time_format", "dd/mmm/yyyy:hh:mm:ss"},
                 {"log.filters.a",
                  "views = 1; if (file_type eq 'GIF') then (kind = 'picture of ' . host; views = 0; agent = '-');"},
-                {"log.filters.b", "if (contains(page, 'secret')) then 'reject'"},
+                {"log.filters.b", "if (host eq '-') then size = 5; if (contains(page, 'secret')) then 'reject'"},
                 {"database.fields.date_time.suppress_bottom", "3"},
                 {"database.fields.hour_of_day", ""},
                 {"database.fields.host", ""},
@@ -336,10 +336,10 @@ TEST_F(DatabaseLoaderTest, TakesShortRoadsToTheSameDatabase) {
                                  times = {"04:05:06", "04:59:59", "04:05:61", "23:00:00", "x"},
                                  pages = {"/a/", "/a/b.gif", "/secret.html", "-", "\"/with blank \""},
                                  agents = {"\"Mozilla/5.0 (X11) Firefox/121.0\"", "-", "\"say \"\"x\"\"\""},
-                                 sizes = {"17", "-", "\"18\"", "1:02:03", ""};
+                                 sizes = {"17", "-", "\"18\"", "1:02:03", "\"19\"\"\"", ""};
   for (size_t i = 0; i < 4000; i++) {
     log << hosts[i % 5] << " [0" << 1 + i / 2000 << "/Mar/2024:" << times[i / 5 % 5] << " +0100] " << pages[i / 25 % 5]
-        << ' ' << agents[i % 3] << ' ' << sizes[i / 7 % 5] << '\n';
+        << ' ' << agents[i % 3] << ' ' << sizes[i / 7 % 6] << '\n';
   }
   log.close();
   auto load = [&] {
