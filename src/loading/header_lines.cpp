@@ -49,8 +49,8 @@ void HeaderLines::BeginFile(std::string_view pathname) {
   if (globalDateFilename.Search(pathname, match)) entries.SetGlobalDate(match[1]);
 }
 
-// The log fields with a column whose numbers are added up.
-std::vector<ConfigNode*> HeaderLines::FindColumnsOfSums() {
+// The log fields whose numbers are added up. They lose their columns: the next heading says which they have now.
+std::vector<ConfigNode*> HeaderLines::DetachColumnsOfSums() {
   std::vector<ConfigNode*> columns;
   const DatabaseFieldSet& fields = entries.GetProfile().GetDatabaseFields();
   for (size_t i = 0; i < fields.GetNumFields(); i++) {
@@ -58,7 +58,9 @@ std::vector<ConfigNode*> HeaderLines::FindColumnsOfSums() {
     if (field.GetType() != DatabaseFieldType::Int && field.GetType() != DatabaseFieldType::Float) continue;
     ConfigNode* column =
         entries.GetProfile().GetNode()->GetSubnodeByPath("log.fields." + std::string(field.GetLogFieldName()));
-    if (column && OptionInt(column, "index", 0) != 0) columns.push_back(column);
+    if (!column || OptionInt(column, "index", 0) == 0) continue;
+    SetNodeInt(column, "index", 0);
+    columns.push_back(column);
   }
   return columns;
 }
@@ -67,8 +69,7 @@ std::vector<ConfigNode*> HeaderLines::FindColumnsOfSums() {
 void HeaderLines::DeriveFields(std::string_view line, const char* kind) {
   if (line == lastHeader) return;
   lastHeader = line;
-  const std::vector<ConfigNode*> columns = options.format.isCsv ? FindColumnsOfSums() : std::vector<ConfigNode*>();
-  for (ConfigNode* column : columns) SetNodeInt(column, "index", 0);
+  const std::vector<ConfigNode*> columns = options.format.isCsv ? DetachColumnsOfSums() : std::vector<ConfigNode*>();
   // The date stands in a line of its own when there is one, and holds for all lines after it.
   FormatFields fields(entries.GetProfile().GetNode());
   DeriveFormatFromFieldsLine(fields, lastHeader, kind, !entries.GetGlobalDate().empty());

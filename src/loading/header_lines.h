@@ -29,7 +29,7 @@ class HeaderLines {
  private:
   bool BeginsTable(std::string_view line);
   void DeriveFields(std::string_view line, const char* kind);
-  std::vector<ConfigNode*> FindColumnsOfSums();
+  std::vector<ConfigNode*> DetachColumnsOfSums();
   void ReportMissingColumns();
   bool ReadDashedDate(std::string_view line);
   bool MatchGlobalDateLine(std::string_view line);

@@ -444,11 +444,14 @@ TEST_F(ProfileCreation, NamesOfColumnsCountOnlyWhereTheValuesFit) {
        "column_1(column 1)=Mazda date_time=26/Oct/2024 00:00:00 mpg=21"},
       {"when\tmpg\nMazda\t2024-10-26\t21\nHonda\t2024-10-27\t30\n",
        "column_1(column 1)=Mazda date_time=26/Oct/2024 00:00:00 mpg=21"},
-      {"Level,Date and Time,Source,Event ID\nError,10/26/2024 8:03:00 AM,Disk,7,\"The\nend\"\n" +
-           Repeat("Information,10/27/2024 8:03:00 PM,Setup,5,ok\n", 2),
+      {"Level,Date and Time,Source,Event ID\nError,10/26/2024 8:03:00 AM,Disk,7,\"The\nend\"\n"
+       "Information,10/27/2024 8:03:00 PM,Setup,5,ok\nError,10/27/2024 8:04:00 PM,Disk,7,ok\n",
        "level(Level)=Error date_time=26/Oct/2024 08:03:00 source(Source)=Disk event_id(Event ID)=7 "
        "column_5(column 5)=The\nend"},
       {",,\nday,item,price\n,,\n2024-10-26,a,5\n;;\n\"\",\"\",\"\"\n", "date_time=26/Oct/2024 00:00:00 item=a price=5"},
+      {"name,when\nanna,2024-10-26\n" + Repeat("ben,2024-10-27\n", 39) + Repeat("cy,\n", 2),
+       "name=anna date_time=26/Oct/2024 00:00:00"},
+      {"number,day\n1700000001,2024-10-26\n", "number=1700000001 date_time=26/Oct/2024 00:00:00"},
       {"Date,Time,item\n2024-10-26,all day,a\n2024-10-27,10:00,b\n2024-10-28,11:00,b\n",
        "date_time=26/Oct/2024 00:00:00 item=a"},
       // Of a database

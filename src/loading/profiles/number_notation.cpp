@@ -20,7 +20,7 @@ bool HoldsNumbers(const ColumnValues& column, DecimalSign sign) {
 // "1,25" may also be a list. Prices have two decimals throughout.
 bool HoldsPrices(const ColumnValues& column) {
   return std::ranges::all_of(column.values, [](const std::string& value) {
-    return std::ranges::none_of(value, IsDigit) || value.rfind(',') == value.size() - 3;
+    return std::ranges::none_of(value, IsDigit) || (value.size() > 3 && value[value.size() - 3] == ',');
   });
 }
 

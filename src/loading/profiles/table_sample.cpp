@@ -1,6 +1,7 @@
 #include "loading/profiles/table_sample.h"
 
 #include <algorithm>
+#include <map>
 
 #include "base/sstring.h"
 #include "config/config_node.h"
@@ -158,12 +159,12 @@ bool LacksName(const QuotedValues& quotes, const std::string& heading, const Lin
   return !rows.empty() && AreFew(rows.size() - longer, rows.size());
 }
 
-// Programs that write the names of the rows in front may have no name for this column. No two rows are called alike.
-bool BeginWithNames(const QuotedValues& quotes, const Lines& rows) {
-  const auto haveSameName = [&](const std::string& row, const std::string& next) {
-    return quotes.Read(row, 0).text == quotes.Read(next, 0).text;
-  };
-  return std::ranges::adjacent_find(rows, haveSameName) == rows.end();
+// Programs that write the names of the rows in front may have no name for this column. In each file no two rows are
+// called alike.
+bool BeginWithNames(const QuotedValues& quotes, const Lines& rows, size_t fileCount) {
+  std::map<std::string_view, size_t> counts;
+  return std::ranges::all_of(rows,
+                             [&](const std::string& row) { return ++counts[quotes.Read(row, 0).text] <= fileCount; });
 }
 
 }  // namespace
@@ -182,7 +183,7 @@ void ReadTableSample(ConfigNode* profile, ConfigNode* answers, LogSample& sample
   const LogFormatOptions& format = GetFormat(profile);
   const QuotedValues quotes{format.fieldSeparator, format.backslashEscapes};
   if (!LacksName(quotes, heading, rows)) return;
-  if (BeginWithNames(quotes, rows)) {
+  if (BeginWithNames(quotes, rows, sample.files.size())) {
     SetNodeBool(profile, "log.format.first_column_lacks_name", true);
     addColumns();
   } else {
