@@ -58,11 +58,13 @@ class ColumnCutter {
     return at == firstEnd + 1 ? VirtualHostOf(line.substr(0, firstEnd)) : std::string_view();
   }
 
-  // The whole list. Visitors can send its beginning, so that quotes and brackets are none there.
+  // The whole list, without those for whom it asks. Visitors can send its beginning, so that quotes and brackets are
+  // none there.
   std::string_view NextClient() {
     SkipBlanks();
     const size_t start = std::exchange(at, std::max(at, endOfClient));
-    return line.substr(start, at - start);
+    const std::string_view list = line.substr(start, at - start);
+    return list.substr(0, list.find(" ("));
   }
 
   // What stands in front of the next column, and behind the last one.

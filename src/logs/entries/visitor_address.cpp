@@ -33,7 +33,6 @@ std::string_view TakePart(std::string_view& list, std::string_view separators) {
 }  // namespace
 
 std::string_view GetFirstClient(std::string_view list) {
-  list = list.substr(0, list.find(" ("));
   if (!Contains(list, ',') && !Contains(list, ':')) return list;
   std::string_view rest = list;
   while (!rest.empty()) {

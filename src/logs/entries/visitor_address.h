@@ -9,7 +9,6 @@
 // list, so that it may hold anything.
 
 // The client, where a log may have such a list in his place, and ports: "203.0.113.7:4711, 10.0.0.6" is 203.0.113.7.
-// For whom he asks may stand behind him: "10.0.0.6 (203.0.113.7)" is 10.0.0.6.
 std::string_view GetFirstClient(std::string_view list);
 
 // The first address in the list that is no proxy's, or "". Between its parts stands any one of the separators; some
