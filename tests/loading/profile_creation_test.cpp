@@ -373,11 +373,13 @@ TEST_F(ProfileCreation, TablesSayHowTheyWriteDates) {
 
 // Whatever they call the column that has them. Numbers can be chosen, and sizes are numbers without that.
 TEST_F(ProfileCreation, ValuesOfTablesTellDatesAndNumbers) {
-  for (const char* table : {"born,created_at,amount,version,bytes\n1980-02-03,2024-05-01T10:11:12Z,5,1.2.3,9\n",
-                            "Datum;Zeit;amount;version;bytes\n01.05.2024;10:11:12;2.5;1.2.3;9\n",
-                            "seen;amount;version;bytes\n1714558272123;1.234,5;1.2.3;9\n",
-                            "\"Event Time\",amount,version,bytes\n\"May 1, 2024 10:11:12 AM\",\"-1,234.5\",1.2.3,9\n",
-                            "Date,Uhrzeit,amount,version,bytes\n2024-05-01,10:11:12,5,1.2.3,9\n"}) {
+  for (const char* table :
+       {"born,created_at,amount,version,bytes\n1980-02-03,2024-05-01T10:11:12Z,5,1.2.3,9\n",
+        "Datum;Zeit;amount;version;bytes\n01.05.2024;10:11:12;2.5;1.2.3;9\n",
+        "seen;amount;version;bytes\n1714558272123;1.234,5;1.2.3;9\n",
+        "\"Event Time\",amount,version,bytes\n\"May 1, 2024 10:11:12 AM\",\"-1,234.5\",1.2.3,9\n",
+        "Date,Uhrzeit,amount,version,bytes\n2024-05-01,10:11:12,5,1.2.3,9\n",
+        "seen,amount,version,bytes\n2024-05-01 10:11:12, -   ,1.2.3,9\n2024-05-02,\" 1,234.50 \",4,9\n"}) {
     installation.Write("table.csv", table);
     ConfigNode* answers = Answers(installation.Path() + "table.csv");
     GetCompiledCode(ctx, "preview_profile('volatile.new_profile', 'volatile.preview')");

@@ -61,7 +61,8 @@ std::vector<ColumnValues> ReadColumnValues(ConfigNode* node, const std::vector<s
     if (entry->IsRejectedByFormat()) continue;
     for (size_t i = 0; i < columns.size(); i++) {
       const std::string_view value = entry->GetLineValue(static_cast<int>(i));
-      if (fields.GetField(i).HasColumn() && !value.empty() && value != "-") columns[i].values.emplace_back(value);
+      const bool isMissing = value.find_first_not_of("- ") == value.npos;  // spreadsheets write " -   " for 0
+      if (fields.GetField(i).HasColumn() && !isMissing) columns[i].values.emplace_back(value);
     }
   }
   for (size_t i = 0; i < columns.size(); i++) columns[i].field = fields.GetField(i).GetName();
