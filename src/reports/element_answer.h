@@ -51,8 +51,12 @@ class ElementAnswer {
   virtual uint64_t GetRowCount() const = 0;
   // For the last line, by column; empty without one.
   virtual std::vector<ReportCell> GetTotals() const { return {}; }
-  // The sum of the element's numbers below zero, also of those in rows that were not asked for.
-  virtual double GetLosses() const { return 0; }
+  // Of the element's number in all rows, also in those that were not asked for.
+  struct Extremes {
+    double losses = 0;   // the sum of those below zero
+    double largest = 0;  // above or below zero
+  };
+  virtual Extremes GetExtremes() const { return {}; }
   // What nodes have beside this, for the whole element and for the row that was given last.
   virtual void WriteMore(ConfigNode*) const {}
   virtual void WriteMoreOfRow(ConfigNode*) const {}

@@ -53,15 +53,14 @@ class ElementWriter {
     WriteBars(numbers, total);
   }
 
-  // Where gains and losses cancel out, nothing is a share of what is left. A few refunds do no harm, but no part is
+  // Where gains and losses cancel out, nothing is a share of what is left. A few refunds do no harm, unless a part is
   // more than the whole.
   void WriteShares(const std::vector<NumberOfRow>& numbers, double total) {
-    const double losses = -answer.GetLosses();
-    if (std::min(losses, total + losses) > 0.25 * std::abs(total)) return;
+    const auto [losses, largest] = answer.GetExtremes();
     constexpr double whole = 1.0001;  // sums of decimals depend a little on their order
+    if (largest > whole * std::abs(total) || std::min(-losses, total - losses) > 0.25 * std::abs(total)) return;
     for (const NumberOfRow& row : numbers) {
-      const double share = row.number == 0 ? 0 : row.number / total;
-      if (std::abs(share) <= whole) WriteNumberNode(row.node, "share", ReportCell::OfFloat(share));
+      WriteNumberNode(row.node, "share", ReportCell::OfFloat(row.number == 0 ? 0 : row.number / total));
     }
   }
 

@@ -156,20 +156,22 @@ FirstRows TableAnswer::FindFirstRows(const RowOrder& order, const RowTexts& text
   const bool ordersNames =
       threads > 1 && std::ranges::all_of(texts, [](const KeyTexts& key) { return key.labels->IsSearchTextInItem(); });
   const double lastRank = (element.largestFirst ? -1 : 1) * std::numeric_limits<double>::infinity();
-  const bool mayHaveLosses = element.number >= 0 && columns[element.number].isSum;
+  const bool isSum = element.number >= 0 && columns[element.number].isSum;
   FirstRows all(element.largestFirst, element.endRow);
   std::mutex mutex;  // for what all threads add to
   RunSideBySide(threads, [&](size_t thread) {
     FirstRows first(element.largestFirst, element.endRow);
     uint64_t searched = 0, withNumber = 0;
-    double lost = 0;
+    Extremes own;
     for (size_t group = groupCount * thread / threads; group < groupCount * (thread + 1) / threads; group++) {
       if (totals.GetRowCount(group) == 0) continue;
       searched++;
       const ReportCell cell = IsRanked() ? rows.GetCell(group, element.sortColumn) : ReportCell::OfInt(0);
-      if (mayHaveLosses) {
+      if (isSum) {
         const bool isSame = element.sortColumn == element.number;
-        lost += std::min(0.0, (isSame ? cell : rows.GetCell(group, element.number)).AsFloat());
+        const double number = (isSame ? cell : rows.GetCell(group, element.number)).AsFloat();
+        own.losses += std::min(0.0, number);
+        own.largest = std::max(own.largest, std::abs(number));
       }
       if (!IsFound(group)) continue;
       const double rank = element.isBySize ? std::abs(cell.AsFloat()) : cell.AsFloat();
@@ -189,7 +191,8 @@ FirstRows TableAnswer::FindFirstRows(const RowOrder& order, const RowTexts& text
     all.Take(first);
     searchedRows += searched;
     rowsWithNumber += withNumber;
-    losses += lost;
+    extremes.losses += own.losses;
+    extremes.largest = std::max(extremes.largest, own.largest);
   });
   return all;
 }

@@ -43,7 +43,7 @@ class TableAnswer final : public ElementAnswer {
   void GiveRows(const TakeRow& takeRow) override;
   uint64_t GetRowCount() const override { return rowCount; }
   std::vector<ReportCell> GetTotals() const override;
-  double GetLosses() const override { return losses; }
+  Extremes GetExtremes() const override { return extremes; }
   // In order of a number: rows_with_number = 25, those where it is not 0. With a search: number_of_items = 1498, among
   // which it looked.
   void WriteMore(ConfigNode* result) const override;
@@ -71,7 +71,7 @@ class TableAnswer final : public ElementAnswer {
   std::vector<ItemSet> foundItems;  // by key; empty when nothing is searched
   uint64_t rowCount = 0;
   uint64_t rowsWithNumber = 0;
-  double losses = 0;
+  Extremes extremes;
   std::vector<RankedRow> shown;  // in their order
   uint64_t searchedRows = 0;
 };
