@@ -153,13 +153,15 @@ uint32_t KnownLines::FindValue(Read& read, std::string_view value) {
 
 bool KnownLines::FindFilterResult(LogEntry& entry) {
   key.clear();
+  LogEntry* excerpt = nullptr;
+  size_t sourceOfExcerpt = none;
   for (Read& read : filters.reads) {
     const Source& source = sources[read.source];
     if (source.current >= read.valueOfSource.size()) read.valueOfSource.resize(source.current + 1, unknown);
     uint32_t& value = read.valueOfSource[source.current];
     if (value == unknown) {
-      LogEntry& excerpt = entry.GetExcerpt(source.logField);
-      value = FindValue(read, excerpt.GetFieldValue(read.logField));
+      if (std::exchange(sourceOfExcerpt, read.source) != read.source) excerpt = &entry.GetExcerpt(source.logField);
+      value = FindValue(read, excerpt->GetFieldValue(read.logField));
     }
     key.append(reinterpret_cast<const char*>(&value), sizeof value);
   }

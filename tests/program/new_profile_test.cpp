@@ -260,11 +260,14 @@ TEST_F(NewProfileTest, APageViewIsAPageThatSomebodySaw) {
       {"GET /docs?_rsc=1ab2c", "200", "0"},
       {"POST /socket.io/?EIO=4&transport=polling", "200", "0"},
   };
-  std::map<std::string, std::string> logs = {{"w3c", "#Fields: date time c-ip cs-method cs-uri-stem sc-status\n"}};
+  std::map<std::string, std::string> logs = {
+      {"w3c", "#Fields: date time c-ip cs-method cs-uri-stem cs-uri-query sc-status\n"}};
   for (const auto& [request, response, pageViews] : requests) {
     logs["common"] +=
         std::string("10.0.0.1 - - [05/Mar/2024:04:05:06 +0000] \"") + request + " HTTP/1.1\" " + response + " 512\n";
-    logs["w3c"] += std::string("2024-03-05 04:05:06 10.0.0.1 ") + request + " " + response + "\n";
+    const std::string_view asked = request, page = asked.substr(0, asked.find('?'));
+    const std::string query(page == asked ? "-" : asked.substr(page.size() + 1));
+    logs["w3c"] += "2024-03-05 04:05:06 10.0.0.1 " + std::string(page) + " " + query + " " + response + "\n";
     logs["haproxy"] += std::string(
                            "Mar  5 04:05:06 lb haproxy[7]: 10.0.0.1:5000 [05/Mar/2024:04:05:06.123] web "
                            "app/app1 0/0/1/2/3 ") +

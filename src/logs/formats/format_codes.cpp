@@ -374,7 +374,7 @@ void FeedReportedFields(FormatFields& fields) {
     if (source != std::end(field.sources)) FeedReportedField(fields, field, *source);
   }
   // The filter that counts page views asks for these, also where the log does not tell request, browser or response.
-  for (const char* name : {"file_type", "spider", "server_response", "operation", "page"}) {
+  for (const char* name : {"file_type", "spider", "server_response", "operation", "page", "query"}) {
     if (GetProfile(fields.profile).GetLogFields().FindField(name) != -1) continue;
     FormatFields(fields.profile).AddLogField(name, "flat", plain);
   }
