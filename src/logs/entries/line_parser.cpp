@@ -327,20 +327,14 @@ void LineParser::FindVisitor(LogEntry& entry, std::string_view clients, std::str
   if (!entry.HasValue(host)) return;
   const std::string_view given = entry.values[host];
   std::string_view visitor = GetFirstClient(given);
-  if (clients.empty()) clients = given;
-  if (clients.size() == visitor.size()) clients = {};  // he is alone there
   const std::string_view forwardedFor =
       entry.HasValue(layout.forwardedFor) ? entry.values[layout.forwardedFor] : std::string_view();
-  // Most lines name nobody else. An address has a digit.
-  const auto hasDigit = [](std::string_view text) { return std::ranges::any_of(text, IsDigit); };
-  const bool namesOthers = !clients.empty() || hasDigit(forwardedFor) || hasDigit(furtherColumns);
-  if (namesOthers && MayBeProxy(visitor)) {
-    std::string_view named = FindNamedVisitor(clients, ", \"()");
-    if (named.empty()) named = FindNamedVisitor(forwardedFor);
-    if (named.empty()) named = FindNamedVisitorInQuotes(furtherColumns);
-    if (!named.empty()) visitor = named;
+  const std::string_view named =
+      FindNamedVisitor(visitor, clients.empty() ? given : clients, forwardedFor, furtherColumns);
+  if (!named.empty()) {
+    visitor = named;
     // It stood in the place of the site.
-    if (!named.empty() && entry.HasValue(layout.virtualHost) && Contains(entry.values[layout.virtualHost], named))
+    if (entry.HasValue(layout.virtualHost) && Contains(entry.values[layout.virtualHost], named))
       entry.StoreView(layout.virtualHost, {});
   }
   const bool isGiven = visitor.data() == given.data() && visitor.size() == given.size();

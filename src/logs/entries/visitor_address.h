@@ -11,9 +11,7 @@
 // The client, where a log may have such a list in his place, and ports: "203.0.113.7:4711, 10.0.0.6" is 203.0.113.7.
 std::string_view GetFirstClient(std::string_view list);
 
-// The first address in the list that is no proxy's, or "". Between its parts stands any one of the separators; some
-// servers write "+" for a blank.
-std::string_view FindNamedVisitor(std::string_view list, std::string_view separators = ",+");
-
-// The same for the lists that stand in quotes in this part of a line.
-std::string_view FindNamedVisitorInQuotes(std::string_view columns);
+// For whom the client asks, or "" where the line names nobody. Such lists may stand in several places of the line: with
+// the client, in a field of their own, and in quotes in further columns.
+std::string_view FindNamedVisitor(std::string_view client, std::string_view clients, std::string_view forwardedFor,
+                                  std::string_view furtherColumns);
