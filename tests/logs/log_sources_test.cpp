@@ -265,6 +265,60 @@ TEST_F(LogSourceTest, SaysWhatARotationHasTakenAway) {
   EXPECT_EQ(TakeLogChanges(ctx), "");
 }
 
+// Parts of a log may be changed days after a rotation, and each night may add the log to one archive.
+TEST_F(LogSourceTest, LinesOfRotatedLogsCountOnce) {
+  const auto day = [](int number, const std::string& site = "") {
+    std::string lines;
+    for (int i = 0; i < 300; i++) {
+      lines += "192.0.2.7 - - [0" + std::to_string(number) + "/Dec/2026:1" + std::to_string(i / 60) + ":" +
+               std::to_string(10 + i % 50) + ":00 +0000] \"GET /" + (i % 3 == 0 ? "" : site) + std::to_string(i) +
+               "\"\n";
+    }
+    return lines;
+  };
+  const auto hide = [](const std::string& lines) { return ReplaceAll(lines, "192.0.2.7", "192.0.2.0"); };
+  for (const char* folder : {"log", "old", "site1", "site2", "site1-old", "site2-old"})
+    std::filesystem::create_directory(directory + folder);
+
+  SetPath("*/a.log*");
+  directory.Write("old/a.log.1", day(1));
+  directory.Write("log/a.log", day(2));
+  EXPECT_EQ(Build().size(), 2);
+  std::filesystem::rename(directory + "old/a.log.1", directory + "old/a.log.2");
+  directory.Write("old/a.log.1", day(2) + day(3));
+  directory.Write("log/a.log", day(4));
+  EXPECT_THAT(Update(), testing::UnorderedElementsAre(day(3), day(4)));
+  directory.Write("old/a.log.2", hide(day(1)));
+  directory.Write("old/a.log.1", hide(day(2) + day(3)));
+  EXPECT_THAT(Update(), ElementsAre());
+
+  // The last second of a day goes on in the next log.
+  SetPath("log/b.log*");
+  const std::string second = day(9, "b").substr(0, day(9, "b").find('\n') + 1),
+                    other = ReplaceAll(second, "/0", "/other");
+  std::string log = day(1, "b"), archive;
+  for (int night = 2; night < 6; night++) {
+    directory.Write("log/b.log", log + second + other);
+    EXPECT_THAT(Update(), ElementsAre(log + second + other));
+    archive += log + second + other + day(night, "b");
+    directory.Write("log/b.log.1", archive);
+    directory.Write("log/b.log", "");
+    EXPECT_THAT(Update(), ElementsAre(day(night, "b")));
+    log = second + other + day(night + 1, "b");
+  }
+
+  // Two sites have a third of their lines in common.
+  SetPath("site*/c.log*");
+  for (const std::string site : {"site1", "site2"}) directory.Write(site + "/c.log", day(1, site));
+  EXPECT_EQ(Update().size(), 2);
+  for (const std::string site : {"site1", "site2"}) {
+    directory.Write(site + "-old/c.log.1", hide(day(1, site)));
+    directory.Write(site + "/c.log", day(2, site));
+  }
+  EXPECT_THAT(Update(), testing::UnorderedElementsAre(day(2, "site1"), day(2, "site2")));
+  EXPECT_EQ(TakeLogChanges(ctx), "");
+}
+
 // Nobody waits for a command whose output is no longer wanted.
 TEST_F(LogSourceTest, EndsACommandThatGoesOn) {
   Set("log.source.0.type", "command");

@@ -55,6 +55,7 @@ void LineMemory::NoteLines(std::string_view lines) {
 
 void LineMemory::GoOnBehind(const SeenDataRecord& record) {
   seen.GoOnWith(record);
+  if (digests && !seen.movedFrom.empty()) seen.lines.StartLog(seen.movedFrom, seen.readAt);
   if (digests && !record.hasLines && text.GetPosition() >= record.GetEnd()) {
     NoteLinesBefore(text.GetPosition());
   } else if (digests) {  // a header may tell the date, and the next line may go with the one before
@@ -88,11 +89,11 @@ void LineMemory::NoteLinesBefore(uint64_t end) {
 
 // A log that begins with new lines is a new one. Else it was cut, edited, or come from a backup: then lines that were
 // read are left out, each for itself.
-bool LineMemory::LookForKnownLines(const std::string& log, int64_t since) {
-  if (!digests || IsOutput() || !seen.lines.Has(log)) return false;
+LineMemory::Found LineMemory::LookForKnownLines(const std::string& log, int64_t since) {
+  if (!digests || IsOutput() || !seen.lines.Has(log)) return Found::Nothing;
   FirstLines first(*digests, source.mode == ReadMode::New ? SIZE_MAX : FirstLines::fewest);
   text.LookAhead([&](std::string_view shown) { return first.Add(shown); });
-  if (first.Get().empty()) return false;
+  if (first.Get().empty()) return Found::Nothing;
   const ReadLines::Known known = seen.lines.Find(log, since, &first.Get());
   const bool beginsWithKnownLines = first.BeginWith(known.lines);
   bool countsTwice = first.AreAmong(known.lines);
@@ -107,13 +108,12 @@ bool LineMemory::LookForKnownLines(const std::string& log, int64_t since) {
       const uint64_t end = isWhole ? comparison.GetEndOfKnown() : UINT64_MAX;
       knownLines.emplace(all, end == UINT64_MAX ? end : text.GetPosition() + end);
       seen.lines.StartLog(log, seen.readAt);
-      return seen.isWorthSaving = seen.hasChangedLog = true;
+      seen.isWorthSaving = seen.hasChangedLog = true;
+      return Found::Lines;
     }
     countsTwice |= isMadeOfKnownLines;
   }
-  if (countsTwice && source.mode == ReadMode::New)
-    ReportLogChange(source.ctx, "$lang_messages.MSG_LOG_COUNTS_TWICE", {source.GetTypeName()});
-  return countsTwice;
+  return countsTwice ? Found::Some : Found::Nothing;
 }
 
 bool LineMemory::HasOnlyKnownLines(const std::string& log, int64_t since) {

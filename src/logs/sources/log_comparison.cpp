@@ -12,7 +12,9 @@ size_t FirstLines::Add(std::string_view text) {
   constexpr size_t longestBeginning = 8 << 20;
   const size_t rest = ForEachLine(text, [&](std::string_view line, size_t) {
     const std::optional<uint64_t> digest = lines.size() < mostLines ? digests.Read(line) : std::nullopt;
-    if (digest && digests.GetTime()) lines.push_back(*digest);
+    if (!digest || !digests.GetTime()) return;
+    lines.push_back(*digest);
+    seconds.push_back(digests.GetTime().GetSecond());
   });
   length += text.size() - rest;
   return lines.size() >= mostLines || length >= longestBeginning ? FileText::isEnough : rest;
@@ -23,10 +25,17 @@ bool FirstLines::BeginWith(const DigestCounts& read) const {
 }
 
 bool FirstLines::AreAmong(const DigestCounts& read) const {
-  std::vector<uint64_t> known;
-  std::ranges::copy_if(lines, std::back_inserter(known), [&](uint64_t line) { return read.Has(line); });
-  const bool areSame = std::ranges::adjacent_find(known, std::not_equal_to()) == known.end();
-  return !areSame && (known.size() * 2 > lines.size() || BeginWith(read));
+  constexpr size_t fewestOfSecond = 5;
+  size_t numKnown = 0;
+  std::unordered_set<uint64_t> known, secondsOfKnown;
+  for (size_t i = 0; i < lines.size(); i++) {
+    if (!read.Has(lines[i])) continue;
+    numKnown++;
+    known.insert(lines[i]);
+    secondsOfKnown.insert(seconds[i]);
+  }
+  if (known.size() < (secondsOfKnown.size() > 1 ? 2 : fewestOfSecond)) return false;
+  return numKnown * 2 > lines.size() || BeginWith(read);
 }
 
 size_t LogComparison::Add(std::string_view text) {

@@ -23,14 +23,14 @@ class FirstLines {
   // Whether the log begins with one of these.
   bool BeginWith(const DigestCounts& read) const;
   // Whether so many of them are among these that it is no chance. A log that was rotated within a second may go on with
-  // the same line as the one before.
+  // the same lines as the one before.
   bool AreAmong(const DigestCounts& read) const;
 
  private:
   LineDigests digests;
   const size_t mostLines;
   size_t length = 0;
-  std::vector<uint64_t> lines;
+  std::vector<uint64_t> lines, seconds;
 };
 
 // Compares a log with the lines that were read before, and says whether it is made of them.

@@ -52,7 +52,7 @@ bool LogDataReader::OpenFile() {
     for (const auto& [number, part] : changedParts) seen->Rename(number, part);
     // A log that is read without its rotated parts loses what it had between the last run and the rotation.
     std::erase_if(begunAnew, [&](const auto& log) {
-      return copiedElsewhere.contains(log.second) || changedParts.contains(log.second);
+      return copiedElsewhere.contains(log.second) || !seen->IsRecordOf(log.second, log.first);
     });
     if (!begunAnew.empty() && !source.HasNewFiles())
       ReportUnreadParts(ctx, source.profile, *seen, std::exchange(begunAnew, {}));
@@ -141,7 +141,9 @@ bool LogDataReader::SkipSeenData() {
   }
   if (text.GetPosition() == 0) {
     const std::string pathname = source.GetTypeName();
-    const bool isNew = !LookForKnownLines() && source.mode == ReadMode::New;
+    const LineMemory::Found found = LookForKnownLines();
+    ReportKnownLines(found);
+    const bool isNew = found == LineMemory::Found::Nothing && source.mode == ReadMode::New;
     const SeenDataRecord* former = isNew ? seen->FindNewestRecordOf(pathname) : nullptr;
     if (former) begunAnew[pathname] = former->number;
     return true;
@@ -149,10 +151,27 @@ bool LogDataReader::SkipSeenData() {
   DebugLine(Debug::LogSources, "Seen before: ", text.GetPosition(), " bytes of ", source.GetTypeName());
   skippedBeginning = text.GetBeginning().substr(0, text.GetPosition());
   lines->MarkKnown();
-  // A backup may be back in place of a log that was changed since then: its rest may have been read there.
-  const bool isBack = record && seen->FindNewestRecordOf(record->logFilename) != record;
-  if (isBack && source.mode == ReadMode::New) lines->LookForKnownLines(source.GetNameOfLog(), FindStartOfMemory());
+  if (record && source.mode == ReadMode::New) LookBehindKnownText(*record);
   return true;
+}
+
+// The rest of a file may have been read elsewhere, too: that of a backup which is back in place of a log that was
+// changed since then, and that of an archive to which a rotation adds the log each time.
+void LogDataReader::LookBehindKnownText(const SeenDataRecord& record) {
+  const std::string pathname = source.GetTypeName();
+  const std::string log = seen->movedFrom.empty() ? source.GetNameOfLog() : seen->movedFrom;
+  const auto anew = begunAnew.find(record.logFilename);
+  const bool isRotated = anew != begunAnew.end() && anew->second == record.number;
+  const bool isBack = !isRotated && seen->FindNewestRecordOf(record.logFilename) != &record;
+  const bool isArchive = log != pathname && record.logFilename == pathname && seen->FindNewestRecordOf(log);
+  if (!isBack && !isArchive) return;
+  ReportKnownLines(lines->LookForKnownLines(log, FindStartOfMemory()));
+  if (isArchive && lines->IsLeavingOut()) NoteChangedPart(log);
+}
+
+void LogDataReader::ReportKnownLines(LineMemory::Found found) {
+  if (found == LineMemory::Found::Some && source.mode == ReadMode::New)
+    ReportLogChange(ctx, "$lang_messages.MSG_LOG_COUNTS_TWICE", {source.GetTypeName()});
 }
 
 // When the lines of the file can have been read at the earliest.
@@ -162,30 +181,34 @@ int64_t LogDataReader::FindStartOfMemory() const {
 
 // In a file that is read from its start: under the name of its log, and where it has come from another folder under
 // that which it had there.
-bool LogDataReader::LookForKnownLines() {
-  const std::string pathname = source.GetTypeName(), log = source.GetNameOfLog();
+LineMemory::Found LogDataReader::LookForKnownLines() {
+  const std::string log = source.GetNameOfLog();
   const int64_t since = FindStartOfMemory();
-  const bool isFound = lines->LookForKnownLines(log, since);
-  if (source.mode != ReadMode::New || !source.IsLocalFile()) return isFound;
-  if (isFound) {
-    if (log != pathname) NoteChangedPart(log);
-    return true;
-  }
-  const std::string newestPart = FindNameOfLog(pathname, [](const std::string&) { return true; });
-  if (FileExists(newestPart)) return false;
+  const LineMemory::Found found = lines->LookForKnownLines(log, since);
+  if (source.mode != ReadMode::New || !source.IsLocalFile()) return found;
+  if (found != LineMemory::Found::Lines) return std::max(found, LookInOtherFolders(since));
+  if (log != source.GetTypeName()) NoteChangedPart(log);
+  return found;
+}
+
+LineMemory::Found LogDataReader::LookInOtherFolders(int64_t since) {
+  LineMemory::Found found = LineMemory::Found::Nothing;
+  const std::string newestPart = FindNewestPart(source.GetTypeName());
+  if (FileExists(newestPart)) return found;
   const auto [known, isFirst] = movedLogs.try_emplace(newestPart);
   if (isFirst) known->second = FindMovedLogs(ctx, source.profile, *seen, begunAnew, newestPart);
-  for (const std::string& moved : known->second) {
-    if (!lines->LookForKnownLines(moved, since)) continue;
-    NoteChangedPart(moved);
-    return true;
+  for (const std::string& log : known->second) {
+    found = std::max(found, lines->LookForKnownLines(log, since));
+    if (found < LineMemory::Found::Lines) continue;
+    seen->movedFrom = log;
+    NoteChangedPart(log);
+    break;
   }
-  return false;
+  return found;
 }
 
 // The file is what this log was, unless that is still in its place.
 void LogDataReader::NoteChangedPart(const std::string& log) {
-  if (!lines->IsLeavingOut()) return;
   const auto anew = begunAnew.find(log);
   const SeenDataRecord* newest = seen->FindNewestRecordOf(log);
   if (anew != begunAnew.end()) {

@@ -57,7 +57,10 @@ class LogDataReader {
   void NoteFinishedFile(const std::string& nextState);
   bool SkipSeenData();
   int64_t FindStartOfMemory() const;
-  bool LookForKnownLines();
+  LineMemory::Found LookForKnownLines();
+  LineMemory::Found LookInOtherFolders(int64_t since);
+  void LookBehindKnownText(const SeenDataRecord& record);
+  void ReportKnownLines(LineMemory::Found found);
   void NoteChangedPart(const std::string& log);
   bool SkipKnownText(const SeenDataRecord& record);
   void SkipTextAfter(uint64_t nuls);

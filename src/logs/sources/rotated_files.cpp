@@ -157,7 +157,12 @@ std::string FindNameOfLog(std::string_view path, const std::function<bool(const 
   TakeDate(part);
   const std::string withNumber = part.log;
   TakeNumber(part);
-  return part.log == withNumber || exists(part.log) ? part.log : withNumber;
+  const bool isRotated = part.log.ends_with("log") && withNumber.starts_with(part.log);
+  return isRotated || exists(part.log) ? part.log : withNumber;
+}
+
+std::string FindNewestPart(std::string_view path) {
+  return FindNameOfLog(path, [](const std::string&) { return true; });
 }
 
 std::string FindPatternOfLog(const std::string& path) {

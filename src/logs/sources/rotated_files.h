@@ -18,8 +18,12 @@ void SortByAge(std::vector<ListedFile>& files);
 bool MayBePartsOfOneLog(std::string_view path, std::string_view other);
 
 // The name that the newest part of a log has, by that of any part or copy: access.log for access.log.2.gz and
-// access.log.bak. Where no file has that name, worker.1 and worker.2 are two logs.
+// access.log.bak. Where no file has that name, worker.1 and worker.2 are two logs, and so are worker.1.log and
+// worker.2.log.
 std::string FindNameOfLog(std::string_view path, const std::function<bool(const std::string&)>& exists);
+
+// The same for a file that is a part of a log.
+std::string FindNewestPart(std::string_view path);
 
 // The pattern for all parts of the log to which a file belongs, also those to come, and for no other file of its
 // folder. Of folders that are named by dates it names all. Where wildcards cannot tell the files apart, the name is a

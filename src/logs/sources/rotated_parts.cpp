@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <map>
+#include <set>
 
 #include "base/directories.h"
 #include "base/errors.h"
@@ -120,6 +121,9 @@ std::vector<std::string> FindMovedLogs(RunContext& ctx, Profile* profile, const 
     mostCommon = common;
     nearest.push_back(record->logFilename);
   }
+  const std::set<std::string> former = seen.FindFormerLogs(log);
+  std::erase_if(nearest, [&](const std::string& moved) { return former.contains(moved); });
+  nearest.insert(nearest.begin(), former.begin(), former.end());
   return nearest;
 }
 

@@ -18,7 +18,7 @@ void ReportUnreadParts(RunContext& ctx, Profile* profile, const SeenData& seen,
 
 // Whether the file of this record is gone, or has other contents now.
 bool HasLeftItsPlace(RunContext& ctx, Profile* profile, const SeenData& seen, const SeenDataRecord& record);
-// The logs that have left their place, as those that have begun anew, and may be one of this name now in another
-// folder: those that were nearest to it.
+// The logs that may be one of this name now in another folder: those whose parts are there already, and of those that
+// have left their place, as the ones that have begun anew, the nearest.
 std::vector<std::string> FindMovedLogs(RunContext& ctx, Profile* profile, const SeenData& seen,
                                        const std::map<std::string, uint64_t>& begunAnew, const std::string& log);

@@ -6,11 +6,13 @@
 #include <sstream>
 
 #include "base/digests.h"
+#include "base/files.h"
 #include "config/config_node.h"
 #include "config/node_access.h"
 #include "config/permissions.h"
 #include "config/profile.h"
 #include "logs/sources/log_source_state.h"
+#include "logs/sources/rotated_files.h"
 
 constexpr const char* databaseFilePermissions = "security.database_file_permissions";
 
@@ -111,6 +113,7 @@ static void WriteRecord(ConfigNode* node, const SeenDataRecord& record) {
   if (record.hasGrown) SetNodeBool(node, "has_grown", true);
   if (record.hasLines) SetNodeBool(node, "has_lines", true);
   if (record.readAt > 0) SetNodeInt(node, "read_at", record.readAt);
+  if (!record.movedFrom.empty()) SetNodeString(node, "moved_from", record.movedFrom);
 }
 
 void SeenData::Load(Profile& profile) {
@@ -130,6 +133,7 @@ void SeenData::Load(Profile& profile) {
     record.hasGrown = OptionBool(node, "has_grown", false);
     record.hasLines = areLinesKnown && OptionBool(node, "has_lines", false);
     record.readAt = static_cast<int64_t>(GetCount(node, "read_at"));
+    record.movedFrom = OptionText(node, "moved_from");
     if (record.bytesChecksummed < beginningSize) record.end.place = record.bytesChecksummed;
     if (record.bytesChecksummed == 0) continue;
     lastNumber = std::max(lastNumber, record.number);
@@ -146,6 +150,7 @@ void SeenData::StartFile(const sstring& newPathname) {
   beginning.clear();
   end = KnownEnd();
   hasGrown = hasLines = false;
+  movedFrom.clear();
   readAt = time(nullptr);
   current = nullptr;
 }
@@ -190,11 +195,34 @@ std::vector<const SeenDataRecord*> SeenData::FindNewestRecordsOfName(std::string
   return found;
 }
 
+std::set<sstring> SeenData::FindFormerLogs(const sstring& newestPart) const {
+  std::set<sstring> found;
+  for (const auto& [number, known] : byNumber) {
+    const SeenDataRecord& record = known->second;
+    if (!record.movedFrom.empty() && FindNewestPart(record.logFilename) == newestPart) found.insert(record.movedFrom);
+  }
+  return found;
+}
+
+bool SeenData::IsRecordOf(uint64_t number, const sstring& name) const {
+  const auto known = byNumber.find(number);
+  return known != byNumber.end() && known->second->second.logFilename == name;
+}
+
+// See SeenDataRecord::movedFrom. The file of the record has this path now.
+static sstring FindFormerLog(const SeenDataRecord& record, const sstring& path) {
+  const sstring newestPart = FindNewestPart(path);
+  if (!path.starts_with('/') || path == newestPart) return "";
+  const bool isMoved = record.movedFrom.empty() && FindNewestPart(record.logFilename) != newestPart;
+  return isMoved ? FindNameOfLog(record.logFilename, FileExists) : record.movedFrom;
+}
+
 void SeenData::Rename(uint64_t number, const std::string& newName) {
   const auto known = byNumber.find(number);
   if (known == byNumber.end()) return;
   SeenDataRecord& record = known->second->second;
   ForgetName(record);
+  record.movedFrom = FindFormerLog(record, newName);
   record.logFilename = newName;
   NoteName(record);
 }
@@ -234,6 +262,7 @@ void SeenData::GoOnWith(const SeenDataRecord& record) {
   current = &record;
   hasGrown = record.hasGrown;
   hasLines = record.hasLines;
+  movedFrom = FindFormerLog(record, pathname);
 }
 
 // Whether only the beginning is known of a file that had more: earlier versions kept one record for all logs that begin
@@ -269,6 +298,7 @@ void SeenData::UpdateSeenDataRecord() {
   record.hasGrown = hasGrown;
   record.hasLines = hasLines;
   record.readAt = isSame ? current->readAt : readAt;
+  record.movedFrom = movedFrom;
   if (isReplaced) RemoveCurrentRecord();
   const std::string_view known = std::string_view(beginning).substr(0, record.bytesChecksummed);
   current = AddRecord(GetKey(known), std::move(record));

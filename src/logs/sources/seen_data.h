@@ -39,6 +39,7 @@ struct SeenDataRecord {
   bool hasGrown = false;  // since it was read first: so its last line may go on
   bool hasLines = false;  // all that were read of it are among SeenData::lines
   int64_t readAt = 0;     // see GetTimeOfLines; 0: nobody knows
+  sstring movedFrom;      // the log that a rotated part was in another folder, with whose lines its own are noted
 
   uint64_t GetEnd() const { return end.place; }
 };
@@ -58,7 +59,11 @@ class SeenData {
   const SeenDataRecord* FindNewestRecordOf(std::string_view pathname) const;
   // The same of all files that have this name, in any folder.
   std::vector<const SeenDataRecord*> FindNewestRecordsOfName(std::string_view fileName) const;
-  // The file of this record has another name now.
+  // The logs of other folders whose rotated parts lie where the newest one would have this name.
+  std::set<sstring> FindFormerLogs(const sstring& newestPart) const;
+  // Whether the file of this record has this name, as far as anybody knows.
+  bool IsRecordOf(uint64_t number, const sstring& pathname) const;
+  // It has another one now.
   void Rename(uint64_t number, const std::string& pathname);
   // The current file is that of this record.
   void GoOnWith(const SeenDataRecord& record);
@@ -74,6 +79,7 @@ class SeenData {
   bool hasGrown = false;  // see SeenDataRecord
   bool hasLines = false;  // the same
   int64_t readAt = 0;     // the same
+  sstring movedFrom;      // the same
 
   ReadLines lines;
   bool isWorthSaving = false;  // the run knows more than before, also when no line was new
