@@ -35,11 +35,12 @@ static std::string GetSortText(std::string_view item, std::string_view label) {
 }
 
 TEST(RowOrder, ItemsStandAsPeopleExpectThem) {
-  const char* items[] = {"9",       "10",       "404",     "9.0.0.1", "10.0.0.1", "05/Mar/2024 __:__:__",
+  const char* items[] = {"-125.04", "-16.2",    "-16.14",  "-16",     "0.5",      "9",
+                         "9.25",    "10",       "404",     "9.0.0.1", "10.0.0.1", "05/Mar/2024 __:__:__",
                          "alpha.x", "Beta.org", "gamma.x", "Gamma.x2"};
   // Numbers, addresses and dates are not mixed in one field.
   for (size_t i = 1; i < std::size(items); i++) {
-    if (i == 3 || i == 5) continue;
+    if (i == 9 || i == 11) continue;
     EXPECT_LT(GetSortText(items[i - 1], items[i - 1]), GetSortText(items[i], items[i])) << items[i];
   }
   EXPECT_LT(GetSortText("31/Jan/2024 __:__:__", "31/Jan/2024"), GetSortText("01/Feb/2024 __:__:__", "01/Feb/2024"));

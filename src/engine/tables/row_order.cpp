@@ -10,10 +10,31 @@
 
 namespace {
 
-void AddNumber(uint64_t number, std::string& text) {
-  char bytes[9] = {'\x01'};
+void AddNumber(uint64_t number, std::string& text, char mark = '\x01') {
+  char bytes[9] = {mark};
   for (int i = 8; i > 0; i--, number >>= 8) bytes[i] = static_cast<char>(number);
   text.append(bytes, sizeof bytes);
+}
+
+// Of "404" or "-12.50" the whole part, then the decimals as they are; below zero both turned round. False for other
+// items.
+bool AddDecimal(std::string_view item, std::string& text) {
+  const bool isBelowZero = item.starts_with('-');
+  const char* const itemEnd = item.data() + item.size();
+  uint64_t whole = 0;
+  const auto [end, error] = std::from_chars(item.data() + isBelowZero, itemEnd, whole);
+  const std::string_view decimals(end, itemEnd);
+  if (error != std::errc() || !(decimals.empty() || decimals[0] == '.')) return false;
+  if (decimals.find_first_not_of("0123456789", 1) != std::string_view::npos) return false;
+  if (!isBelowZero) {
+    AddNumber(whole, text);
+    text += decimals;
+    return true;
+  }
+  AddNumber(~whole, text, '\0');
+  for (char c : decimals) text += static_cast<char>(~c);
+  text += '\xff';
+  return true;
 }
 
 bool IsDate(std::string_view item) {
@@ -96,15 +117,11 @@ std::vector<RankedRow> TakeRowsInOrder(std::vector<RankedRow> rows, RowOrder ord
 }
 
 void AddSortText(std::string_view item, std::string_view label, std::string& text) {
-  uint64_t number = 0;
-  auto [end, error] = std::from_chars(item.data(), item.data() + item.size(), number);
-  if (error == std::errc() && end == item.data() + item.size()) {
-    AddNumber(number, text);
-  } else if (IsDate(item)) {
+  if (IsDate(item)) {
     AddNumber(ParseDateTimeToEpoch(item), text);
   } else if (IsNumericIPAddress(item)) {
     AddNumber(IPStringToNumber(item), text);
-  } else {
+  } else if (!AddDecimal(item, text)) {
     for (char c : label) text += c >= 'A' && c <= 'Z' ? static_cast<char>(c + 32) : c;
   }
   text += '\0';
