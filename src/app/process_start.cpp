@@ -104,7 +104,7 @@ void EnterProgramDirectory(const ProcessArguments& arguments) {
 void ReturnLargeBlocksAtOnce() {
   constexpr int largeBlock = 4 << 20;
   mallopt(M_MMAP_THRESHOLD, largeBlock);
-  mallopt(M_TRIM_THRESHOLD, 4 * largeBlock);
+  mallopt(M_TRIM_THRESHOLD, 2 * largeBlock);
 }
 
 }  // namespace

@@ -247,7 +247,7 @@ void ParserPool::ReachSafePoint() {
   StopIfCancelled();
   ReportFailedServers();
   std::unique_lock lock(mutex);
-  const size_t mostBlocks = sendsWholeFiles ? places.size() + 1 : 3 * places.size();
+  const size_t mostBlocks = sendsWholeFiles ? places.size() + 1 : 2 * places.size();
   while (!blocks.empty() && (blocks.front()->isParsed || blocks.size() > mostBlocks)) StoreFirstBlock(lock);
 }
 

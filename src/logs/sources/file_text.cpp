@@ -68,6 +68,12 @@ void FileText::KeepRecent(size_t length) {
   recent.erase(0, recent.size() - std::min(recent.size(), length));
 }
 
+std::string FileText::TakeRecent(size_t length) {
+  std::string taken = std::move(recent);
+  recent = taken.substr(taken.size() - std::min(taken.size(), length));
+  return taken;
+}
+
 bool FileText::ReadAhead() {
   if (aheadStart == ahead.size()) {
     ahead.clear();

@@ -50,9 +50,10 @@ class FileText {
   // That text as far as it is known, with "@" in place of NULs.
   const std::string& GetBeginning() const { return beginning; }
   void ForgetBeginning() { beginning.clear(); }
-  // What came last, and how much of it is kept at least.
+  // What came last.
   std::string_view GetRecent() const { return recent; }
-  void KeepRecent(size_t length);
+  // The same. So much of it is kept at least.
+  std::string TakeRecent(size_t length);
   // Whether the text has come from a source that has no more for now.
   bool IsUpToDate() const { return text.IsUpToDate(); }
   // Whether the last line of the file, if it has no end, should be left to the next run: the file is being written, or
@@ -66,6 +67,7 @@ class FileText {
   bool LookFurther(std::string shown, const std::function<size_t(std::string_view)>& look);
   void ReadAgainFrom(uint64_t place);
   void Pass(std::string_view next, size_t mostRecent);
+  void KeepRecent(size_t length);
   bool MayBeInLine() const;
 
   LogSource& source;

@@ -17,7 +17,7 @@ void LineMemory::StartFile() {
   noted = newAhead = endOfKnownLines = 0;
   seen.hasLines = (source.mode == ReadMode::All || source.mode == ReadMode::New) &&
                   source.GetMemory() == LogSource::Memory::Beginning;
-  if (seen.hasLines) digests = seen.lines.GetDigests();
+  if (seen.hasLines) digests = std::make_shared<LineDigests>(seen.lines.GetDigests());
   StartLog();
 }
 
@@ -41,16 +41,29 @@ std::string LineMemory::GetNameOfLog() const {
   return name.empty() ? text.GetBeginning().substr(0, enough) : name;
 }
 
-void LineMemory::NoteLines(std::string_view lines) {
-  if (noted == 0 && IsOutput()) StartLog();
+static void NoteEach(std::string_view lines, LineDigests& digests, SeenData& seen, bool isNewOutput) {
   const auto note = [&](std::string_view line, size_t) {
-    const std::optional<uint64_t> digest = digests->Read(line);
+    const std::optional<uint64_t> digest = digests.Read(line);
     if (!digest) return;
     seen.lines.Add(*digest);
-    if (isNewOutput) sample.Add(*digest);
+    if (isNewOutput) seen.sample.Add(*digest);
   };
   const size_t rest = ForEachLine(lines, note);
   if (rest > 0) note(lines.substr(lines.size() - rest), 0);
+}
+
+void LineMemory::NoteLines(std::string block, size_t start) {
+  if (noted == 0 && IsOutput()) StartLog();
+  const size_t size = block.size() - start;
+  seen.waitingText += size;
+  // Whoever reads the log may leave it before this is done.
+  auto note = [&seen = seen, digests = digests, isNewOutput = isNewOutput, block = std::move(block), start] {
+    NoteEach(std::string_view(block).substr(start), *digests, seen, isNewOutput);
+  };
+  constexpr size_t worthAThread = 128 << 10;  // logs may be many and short
+  if (size >= worthAThread) return seen.noting->Do(std::move(note));
+  seen.noting->Finish();
+  note();
 }
 
 void LineMemory::GoOnBehind(const SeenDataRecord& record) {
@@ -80,10 +93,11 @@ void LineMemory::NoteLinesBefore(uint64_t end) {
     if (next.empty()) break;
     block += next;
     const size_t lines = text.GetPosition() < end ? block.rfind('\n') + 1 : block.size();
-    NoteLines(std::string_view(block).substr(0, lines));
+    NoteLines(block.substr(0, lines), 0);
     block.erase(0, lines);
     if (source.profile) StoreReadLines(*source.profile, false);
   }
+  seen.noting->Finish();
   seen.hasLines = seen.isWorthSaving = true;
 }
 
@@ -182,8 +196,9 @@ std::optional<std::vector<uint64_t>> LineMemory::FindLinesOfShortOutput(uint64_t
 
 // A command that was changed is another log, and so is the standard input where it begins with other lines than before,
 // as that of "zcat -f access.log*" after a rotation.
-void LineMemory::ReportKnownOutput() {
-  const std::vector<uint64_t> lines = std::exchange(sample, {}).Get();
+void LineMemory::EndFile() {
+  seen.noting->Finish();
+  const std::vector<uint64_t> lines = std::exchange(seen.sample, {}).Get();
   constexpr size_t share = 4;
   if (source.mode == ReadMode::New && !lines.empty() && seen.lines.CountInOtherLogs(lines) * share > lines.size())
     ReportLogChange(source.ctx, "$lang_messages.MSG_LOG_COUNTS_TWICE", {source.GetTypeName()});
@@ -224,7 +239,10 @@ bool LineMemory::WasLineRead(std::string_view line) {
   // Headers tell about the lines behind them.
   if (!digest) return !line.starts_with('#') && (wasCut || knownLines->endBefore > 0);
   const bool wasRead = knownLines->areNoted && knownLines->known->lines.Take(*digest);
-  if (!wasRead && isWhole) seen.lines.Add(*digest);
+  if (!wasRead && isWhole) {
+    seen.lines.Add(*digest);
+    seen.waitingText += line.size();
+  }
   return wasRead || wasCut || !knownLines->areNoted;
 }
 
@@ -260,10 +278,13 @@ void LineMemory::MarkProcessed(uint64_t unused) {
   const uint64_t end = text.GetPosition() - unused;
   if (end <= endOfKnownLines) return;
   const std::string_view used = recent.substr(0, recent.size() - unused);
-  if (digests && !knownLines && end > noted)
-    NoteLines(used.substr(used.size() - std::min<uint64_t>(used.size(), end - noted)));
-  noted = std::max(noted, end);
   if (source.GetMemory() != LogSource::Memory::LastRow) seen.beginning = text.GetBeginning();
   seen.end = KnownEnd(end, used);
-  text.KeepRecent(unused + std::max(seen.end.length, KnownEnd::leastLength));
+  std::string block = text.TakeRecent(unused + std::max(seen.end.length, KnownEnd::leastLength));
+  block.resize(block.size() - unused);
+  if (digests && !knownLines && end > noted) {
+    const size_t start = block.size() - std::min<uint64_t>(block.size(), end - noted);
+    NoteLines(std::move(block), start);
+  }
+  noted = std::max(noted, end);
 }

@@ -42,8 +42,8 @@ class LineMemory {
   bool LeaveOutKnownOutput();
   // How long the one was that began so; 0 where none did.
   uint64_t GetEndOfFormerOutput() const { return knownLines ? knownLines->endBefore : 0; }
-  // Says at the end of the output when it counts twice.
-  void ReportKnownOutput();
+  // All of it was read. Says when it was an output that counts twice.
+  void EndFile();
 
   // Whether there may be more lines that are left out; Read gives the others then.
   bool IsLeavingOut() const { return knownLines.has_value(); }
@@ -69,7 +69,8 @@ class LineMemory {
   bool IsOutput() const;
   std::string GetNameOfLog() const;
   std::optional<std::vector<uint64_t>> FindLinesOfShortOutput(uint64_t endBefore);
-  void NoteLines(std::string_view lines);
+  // Those of the block from there on.
+  void NoteLines(std::string block, size_t start);
   void NoteLinesBefore(uint64_t end);
   void SkipKnownLines(uint64_t end);
   void EndKnownLines();
@@ -79,10 +80,9 @@ class LineMemory {
   LogSource& source;
   FileText& text;
   SeenData& seen;
-  std::optional<LineDigests> digests;  // of the lines that are read, to note them; null where nobody will ask
-  uint64_t noted = 0;                  // up to here
+  std::shared_ptr<LineDigests> digests;  // of the lines that are read, to note them; null where nobody will ask
+  uint64_t noted = 0;                    // up to here
   bool isNewOutput = false;
-  LineSample sample;  // of its lines
   std::optional<LinesToLeaveOut> knownLines;
   uint64_t newAhead = 0;         // so many bytes of the text that comes next are new then
   uint64_t endOfKnownLines = 0;  // when they are behind

@@ -45,7 +45,7 @@ bool LogDataReader::NextFile() {
 bool LogDataReader::OpenFile() {
   if (seen) seen->UpdateSeenDataRecord();
   if (hasFile) isFinished = isFinished && source.IsComplete();
-  if (lines) lines->ReportKnownOutput();
+  if (lines) lines->EndFile();
   const bool opened = hasFile = source.OpenNextFile();
   if (seen) NoteFinishedFile(opened ? source.GetFileState() : "");
   if (!opened) {

@@ -145,7 +145,6 @@ void ReadLines::Add(uint64_t digest) {
   }
   waiting.back().digests.push_back(digest);
   waiting.back().numLines++;
-  numWaiting++;
 }
 
 void ReadLines::Store(const std::string& directory, unsigned permissions) {
@@ -173,7 +172,6 @@ void ReadLines::Store(const std::string& directory, unsigned permissions) {
   stream.Close();
   renewed.clear();
   waiting.clear();
-  numWaiting = 0;
 }
 
 // Those of the file are read when somebody asks for them: most updates need none.

@@ -110,7 +110,6 @@ class ReadLines {
   // The same for what comes only once.
   void StartOutput(std::string_view name, int64_t time) { StartLog(name, time | outputMark); }
   void Add(uint64_t digest);
-  bool AreManyWaiting() const { return numWaiting >= mostWaiting; }
   // Writes them into the file in this directory, which is made where there is none. They count with its new size.
   void Store(const std::string& directory, unsigned permissions);
   // Where lines that were read more than 400 days ago are a third of all, they go. Only a run that has looked for lines
@@ -138,7 +137,6 @@ class ReadLines {
   void EndOutput(bool isComplete);
 
  private:
-  static constexpr size_t mostWaiting = 1 << 20;
   static constexpr size_t mostLinesOfPart = 16 << 10;  // which have one time
   static constexpr uint64_t startSize = sizeof(HashSeeds);
   static constexpr int64_t outputMark = int64_t{1} << 62;
@@ -183,8 +181,7 @@ class ReadLines {
   mutable uint64_t endOfStored = startSize;  // in the file: those behind it are not known yet
   std::vector<WaitingPart> waiting;
   mutable std::unordered_set<uint64_t> logs;  // that have stored or waiting parts, by the digests of their names
-  size_t numWaiting = 0;
-  uint64_t log = 0;  // that is being read
+  uint64_t log = 0;                           // that is being read
   int64_t readAt = 0;
   std::unordered_set<uint64_t> logsOfRun;
   Output output;

@@ -56,6 +56,7 @@ static uint64_t GetCount(ConfigNode* node, const char* name) {
 }
 
 void SeenData::StartRun(Profile* profile, ReadMode newMode) {
+  noting.reset();  // it may still be at work
   *this = SeenData();
   mode = newMode;
   if (!profile) return;
@@ -305,6 +306,7 @@ void SeenData::UpdateSeenDataRecord() {
 }
 
 void SeenData::Save(Profile& profile) {
+  noting->Finish();
   UpdateSeenDataRecord();
   isWorthSaving = false;
   lines.NoteOutput();
@@ -336,12 +338,15 @@ void SeenData::Save(Profile& profile) {
 }
 
 void SeenData::StoreLines(Profile& profile) {
+  noting->Finish();
+  waitingText = 0;
   lines.Store(profile.GetMainDirectory(), PermissionsOption(profile.GetContext(), databaseFilePermissions, 0644));
 }
 
 void StoreReadLines(Profile& profile, bool all) {
+  constexpr uint64_t enough = 32 << 20;  // the digests of 130,000 lines take a megabyte
   SeenData& seen = profile.GetContext().State<LogSourceState>().seenData;
-  if (all || seen.lines.AreManyWaiting()) seen.StoreLines(profile);
+  if (all || seen.waitingText >= enough) seen.StoreLines(profile);
 }
 
 void SaveSeenDataRecords(Profile& profile) {

@@ -2,12 +2,14 @@
 
 #include <cstdint>
 #include <map>
+#include <memory>
 #include <set>
 #include <string>
 #include <string_view>
 #include <vector>
 
 #include "base/regexp.h"
+#include "base/side_thread.h"
 #include "base/sstring.h"
 #include "logs/sources/log_source.h"
 #include "logs/sources/read_lines.h"
@@ -82,6 +84,11 @@ class SeenData {
   sstring movedFrom;      // the same
 
   ReadLines lines;
+  uint64_t waitingText = 0;  // the length of those that StoreLines has not written yet
+  LineSample sample;         // of an output that nobody has read before
+  // Adds to both of them while the log is read on. Whoever else needs them ends it first.
+  std::unique_ptr<SideThread> noting = std::make_unique<SideThread>();
+
   bool isWorthSaving = false;  // the run knows more than before, also when no line was new
   bool hasChangedLog = false;  // single lines of a log were left out, perhaps the first ones of an entry
 
