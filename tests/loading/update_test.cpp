@@ -258,9 +258,69 @@ TEST_F(LogRunTest, UpdatesKnowTheHeaderOfAFileThatHasGrown) {
     };
     expectNewRows(Lines(0, 100, row), 0, 100, ReadMode::All);
     expectNewRows(Lines(0, 5000, row), 100, 4900);
-    expectNewRows(Lines(6000, 100, row), 6000, 100);
+    expectNewRows(Lines(20000, 100, row), 20000, 100);
     expectNewRows(Lines(0, 9000, row), 5000, 4000);  // back from a backup
   }
+}
+
+// Some people export all rows of a table each night.
+TEST_F(LogRunTest, RowsThatWereChangedCountAgainAndThatIsSaid) {
+  const auto rows = [](int first, int end, const std::string& date, const std::string& state) {
+    std::string text;
+    for (int i = first; i < end; i++)
+      text += ReplaceAll(date, "@", std::to_string(10 + i / 20)) + "," + std::to_string(i) + "," + state + "\n";
+    return text;
+  };
+  for (const auto& [date, kind] : {std::pair("2026-10-@ 08:03", "csv"),
+                                   {"10/@/2026 8:03 AM", "csv"},
+                                   {"@.10.2026 08:03", "csv"},
+                                   {"@-Oct-26", "csv"},
+                                   {"10/@/26", "csv"},
+                                   {"@OCT2026", "csv"},
+                                   {"202610@", "csv"},
+                                   {"\"Thu, Oct @, 2026\"", "csv"},
+                                   {"2026-10-@ 08:03:00", "csv"},
+                                   {"2026-10-@ 08:03:00", "generic"}}) {
+    SetUpProfile({{"log.miscellaneous.log_data_type", kind},
+                  {"log.format.field_separator", ","},
+                  {"log.fields.name.index", "2"},
+                  {"database.fields.name.type", "string"}});
+    const bool isTable = std::string_view(kind) == "csv";
+    const struct {
+      const char* what;
+      std::string text;
+      size_t newRows;
+      bool isSaid;
+    } nights[] = {
+        {"all", rows(0, 200, date, "paid"), 200, false},
+        {"cut", rows(100, 210, date, "paid"), 10, false},
+        {"some changed", rows(100, 150, date, "paid") + rows(150, 155, date, "sent") + rows(155, 210, date, "paid"), 5,
+         isTable},
+        {"the newest changed", rows(100, 208, date, "paid") + rows(208, 211, date, "sent"), 3, isTable},
+    };
+    ReadMode mode = ReadMode::All;
+    for (const auto& [what, text, newRows, isSaid] : nights) {
+      directory.Write("a.log", "Date,Name,State\n" + text);
+      EXPECT_EQ(Run(mode).size(), newRows + (isTable ? 0 : 1)) << date << ": " << what;
+      EXPECT_EQ(TakeLogChanges(ctx).empty(), !isSaid) << date << ": " << what;
+      SaveSeenDataRecords(GetCurrentProfile(ctx));
+      mode = ReadMode::New;
+    }
+  }
+}
+
+// Without dates nobody knows which rows are the same.
+TEST_F(LogRunTest, ATableWithoutDatesIsAddedAsAWhole) {
+  SetUpProfile({{"log.miscellaneous.log_data_type", "csv"},
+                {"log.format.field_separator", ","},
+                {"log.fields.name.index", "1"},
+                {"database.fields.name.type", "string"}});
+  directory.Write("a.log", "Name,Stock\n" + Lines(0, 400, "article #,7"));
+  Run(ReadMode::All);
+  SaveSeenDataRecords(GetCurrentProfile(ctx));
+  directory.Write("a.log", "Name,Stock\n" + Lines(0, 400, "article #,6"));
+  EXPECT_EQ(Run(ReadMode::New).size(), 400);
+  EXPECT_THAT(TakeLogChanges(ctx), testing::HasSubstr("TABLE_WRITTEN_ANEW"));
 }
 
 // Some programs write their log in blocks, which may end anywhere, and rest for hours.

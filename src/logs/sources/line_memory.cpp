@@ -4,6 +4,8 @@
 #include <utility>
 #include <vector>
 
+#include "config/profile.h"
+#include "logs/entries/log_options.h"
 #include "logs/sources/file_text.h"
 #include "logs/sources/log_comparison.h"
 #include "logs/sources/log_source.h"
@@ -32,6 +34,10 @@ void LineMemory::StartLog() {
 
 bool LineMemory::IsOutput() const {
   return source.GetFileSize() == 0 && !source.IsLocalFile();
+}
+
+bool LineMemory::IsTable() const {
+  return source.profile && source.profile->Prepared<LogOptions>().format.isTable;
 }
 
 // What has no name is known by its beginning: others may say nearly the same.
@@ -101,24 +107,24 @@ void LineMemory::NoteLinesBefore(uint64_t end) {
   seen.hasLines = seen.isWorthSaving = true;
 }
 
-// A log that begins with new lines is a new one. Else it was cut, edited, or come from a backup: then lines that were
-// read are left out, each for itself.
+// A log that begins with new lines is a new one, but for tables: their first rows may have been changed. Else it was
+// cut, edited, or come from a backup: then lines that were read are left out, each for itself.
 LineMemory::Found LineMemory::LookForKnownLines(const std::string& log, int64_t since) {
   if (!digests || IsOutput() || !seen.lines.Has(log)) return Found::Nothing;
   FirstLines first(*digests, source.mode == ReadMode::New ? SIZE_MAX : FirstLines::fewest);
   text.LookAhead([&](std::string_view shown) { return first.Add(shown); });
   if (first.Get().empty()) return Found::Nothing;
   const ReadLines::Known known = seen.lines.Find(log, since, &first.Get());
-  const bool beginsWithKnownLines = first.BeginWith(known.lines);
+  const bool mayBeOld = IsTable() ? first.HaveAnyOf(known.lines) : first.BeginWith(known.lines);
   bool countsTwice = first.AreAmong(known.lines);
   // Of a log that is too long the first lines are not looked for.
   constexpr uint64_t shortestOfTooLong = ReadLines::mostLinesOfLog * 32;
-  if (beginsWithKnownLines || (!known.areAll && source.GetFileSize() > shortestOfTooLong)) {
+  if (mayBeOld || (!known.areAll && source.GetFileSize() > shortestOfTooLong)) {
     auto all = std::make_shared<ReadLines::Known>(seen.lines.Find(log, since, nullptr));
-    LogComparison comparison(*digests, all->lines);
+    LogComparison comparison(*digests, all->lines, IsTable());
     const bool isWhole = text.LookAhead([&](std::string_view shown) { return comparison.Add(shown); });
     const bool isMadeOfKnownLines = comparison.IsMadeOfKnownLines();
-    if (isMadeOfKnownLines && beginsWithKnownLines) {
+    if (isMadeOfKnownLines && mayBeOld) {
       const uint64_t end = isWhole ? comparison.GetEndOfKnown() : UINT64_MAX;
       knownLines.emplace(all, end == UINT64_MAX ? end : text.GetPosition() + end);
       seen.lines.StartLog(log, seen.readAt);
@@ -217,7 +223,16 @@ void LineMemory::SkipKnownLines(uint64_t end) {
   }
 }
 
+// Each row of a table that was changed is a new line: some people write all of theirs anew each night.
+void LineMemory::ReportChangedRows() {
+  const bool hasNew = knownLines->hasNew || knownLines->end < UINT64_MAX;
+  if (source.mode == ReadMode::New && IsTable() && hasNew &&
+      seen.lines.HasLostLines(knownLines->known->lines, knownLines->hasNewInFront))
+    ReportLogChange(source.ctx, "$lang_messages.MSG_LOG_COUNTS_TWICE", {source.GetTypeName()});
+}
+
 void LineMemory::EndKnownLines() {
+  ReportChangedRows();
   endOfKnownLines = IsOutput() ? 0 : knownLines->endOfLast;
   noted = text.GetPosition();
   knownLines.reset();
@@ -239,6 +254,8 @@ bool LineMemory::WasLineRead(std::string_view line) {
   // Headers tell about the lines behind them.
   if (!digest) return !line.starts_with('#') && (wasCut || knownLines->endBefore > 0);
   const bool wasRead = knownLines->areNoted && knownLines->known->lines.Take(*digest);
+  if (wasRead) knownLines->hasNewInFront = knownLines->hasNew;
+  if (!wasRead) knownLines->hasNew = true;
   if (!wasRead && isWhole) {
     seen.lines.Add(*digest);
     seen.waitingText += line.size();

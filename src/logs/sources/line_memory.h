@@ -60,13 +60,16 @@ class LineMemory {
   struct LinesToLeaveOut {
     std::shared_ptr<ReadLines::Known> known;
     uint64_t end;
-    bool areNoted = true;    // else all up to there were read: earlier versions did not note them
-    uint64_t endBefore = 0;  // of output that began so
-    uint64_t endOfLast = 0;  // of those that were left out
+    bool areNoted = true;        // else all up to there were read: earlier versions did not note them
+    uint64_t endBefore = 0;      // of output that began so
+    uint64_t endOfLast = 0;      // of those that were left out
+    bool hasNew = false;         // others have come
+    bool hasNewInFront = false;  // of one that was left out
   };
 
   // That comes only once.
   bool IsOutput() const;
+  bool IsTable() const;
   std::string GetNameOfLog() const;
   std::optional<std::vector<uint64_t>> FindLinesOfShortOutput(uint64_t endBefore);
   // Those of the block from there on.
@@ -74,6 +77,7 @@ class LineMemory {
   void NoteLinesBefore(uint64_t end);
   void SkipKnownLines(uint64_t end);
   void EndKnownLines();
+  void ReportChangedRows();
   bool WasLineRead(std::string_view line);
   bool WasLineCut(std::string_view line);
 

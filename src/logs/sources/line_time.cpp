@@ -127,16 +127,36 @@ std::string_view FindDay(std::string_view line) {
   return {};
 }
 
-// A column with a date, in the row of a table: "2026-12-01", "01.12.26".
-std::string_view FindColumnOfDay(std::string_view row) {
-  constexpr size_t shortest = 8, longest = 10;
+// "2026-12-01", "1-Dec-26", "01DEC2026", "Tue, Dec 1, 2026", all perhaps with a time, which has no seconds: "12/1/26
+// 8:03 AM". Nothing where the value of a column is more than that.
+LineTime ReadDayOfColumn(std::string_view value) {
+  constexpr size_t shortest = 6, longest = 30, longestClock = 8;
+  if (value.size() < shortest || value.size() > longest) return {};
+  if (!IsDigit(value[0]) && ParseMonth(value) == 0) value.remove_prefix(value.find(' ') + 1);  // the day of the week
+  constexpr size_t lengthOfNumber = 8;  // "20261201"; others may count anything
+  if (IsAllDigits(value) && (value.size() != lengthOfNumber || !value.starts_with("20"))) return {};
+  if (value.empty() || (!IsDigit(value[0]) && ParseMonth(value) == 0)) return {};
+  std::string_view day = value, clock = LineTime::noClock;
+  if (const size_t colon = value.find(':'); colon != value.npos) {
+    const size_t start = value.find_last_not_of("0123456789", colon - 1);
+    if (start == value.npos || !AreDigits(value, colon + 1, 2)) return {};
+    clock = value.substr(start + 1);
+    day = value.substr(0, value.find_last_not_of(" ,T", start) + 1);
+    if (clock.size() > longestClock) return {};
+  }
+  const size_t month = std::min(day.find_first_not_of("0123456789"), day.size());
+  const bool isOneWord = ParseMonth(day.substr(month)) > 0 && AreDigits(day, month + 3, day.size() - month - 3);
+  const LineTime time = ReadDayAtEnd(day);
+  return isOneWord || (time.hasYear && time.day == day) ? LineTime{day, clock} : LineTime();
+}
+
+// In the row of a table. A comma with a blank behind it stands within a value.
+LineTime FindColumnOfDay(std::string_view row) {
   for (size_t at = 0; at < row.size();) {
-    const size_t end = std::min(row.find_first_of(",;\t|\"", at), row.size());
-    const std::string_view value = row.substr(at, end - at);
-    const bool mayBeDay = value.size() >= shortest && value.size() <= longest &&
-                          value.find_first_not_of("0123456789-/.") == value.npos &&
-                          value.find_first_of(dividers) != value.npos;
-    if (mayBeDay && ReadDayAtEnd(value).day == value) return value;
+    size_t end = row.find_first_of(",;\t|\"", at);
+    while (end < row.size() && row.substr(end, 2) == ", ") end = row.find_first_of(",;\t|\"", end + 1);
+    end = std::min(end, row.size());
+    if (const LineTime time = ReadDayOfColumn(row.substr(at, end - at))) return time;
     at = end + 1;
   }
   return {};
@@ -180,8 +200,10 @@ uint64_t LineTime::HashTextAround(std::string_view line) const {
     start = std::min(start, at);
     end = std::max(end, at + part.size());
   }
-  if (end < line.size() && (line[end] == '.' || line[end] == ',')) end++;
-  while (end < line.size() && IsDigit(line[end])) end++;
+  size_t fraction = end;  // "10:00:00,123 INFO", but not "10:00:00,123,paid"
+  if (fraction < line.size() && (line[fraction] == '.' || line[fraction] == ',')) fraction++;
+  while (fraction < line.size() && IsDigit(line[fraction])) fraction++;
+  if (fraction == line.size() || line[fraction] != ',') end = fraction;
   return uint64_t{HashText(line.substr(0, start))} << 32 | HashText(line.substr(end));
 }
 
@@ -212,8 +234,7 @@ LineTime LineTimes::Find(std::string_view line) {
   if (!firstClock.empty()) return {FindDay(line), firstClock};
   if (const std::string_view seconds = FindSeconds(line); !seconds.empty()) return {seconds, {}};
   const bool hasClocks = !lastDay.empty() || !dayOfLog.empty();
-  const std::string_view day = hasClocks ? std::string_view() : FindColumnOfDay(line);
-  return {day, day.empty() ? "" : "00:00:00"};
+  return hasClocks ? LineTime() : FindColumnOfDay(line);
 }
 
 std::optional<bool> HaveYears(std::string_view log) {

@@ -24,6 +24,10 @@ bool FirstLines::BeginWith(const DigestCounts& read) const {
   return std::ranges::any_of(lines | std::views::take(fewest), [&](uint64_t line) { return read.Has(line); });
 }
 
+bool FirstLines::HaveAnyOf(const DigestCounts& read) const {
+  return std::ranges::any_of(lines, [&](uint64_t line) { return read.Has(line); });
+}
+
 bool FirstLines::AreAmong(const DigestCounts& read) const {
   constexpr size_t fewestOfSecond = 5;
   size_t numKnown = 0;
@@ -57,6 +61,7 @@ void LogComparison::AddLine(std::string_view line, uint64_t end) {
   numBetween += numBehind + 1;
   numBehind = 0;
   numKnown++;
+  hasClocks = hasClocks || time.clock != LineTime::noClock;
   if (seconds.size() < fewestSeconds) seconds.insert(time.GetSecond());
   if (hours.size() <= fewHours) hours.insert(time.GetHour());
   constexpr size_t enoughTexts = 1000;
@@ -70,5 +75,6 @@ bool LogComparison::IsMadeOfKnownLines() {
   // Some logs have hardly anything but checks.
   const uint64_t moreTexts =
       hours.size() <= fewHours ? numKnown / linesOfHourForText : std::min(numKnown / 100, 9 + numKnown / 1000);
-  return numKnown * 10 >= numBetween * 9 && seconds.size() >= fewestSeconds && texts.size() >= fewestTexts + moreTexts;
+  return (isTable || numKnown * 10 >= numBetween * 9) && (seconds.size() >= fewestSeconds || (isTable && !hasClocks)) &&
+         texts.size() >= fewestTexts + moreTexts;
 }

@@ -22,6 +22,7 @@ class FirstLines {
   const std::vector<uint64_t>& Get() const { return lines; }
   // Whether the log begins with one of these.
   bool BeginWith(const DigestCounts& read) const;
+  bool HaveAnyOf(const DigestCounts& read) const;
   // Whether so many of them are among these that it is no chance. A log that was rotated within a second may go on with
   // the same lines as the one before.
   bool AreAmong(const DigestCounts& read) const;
@@ -36,7 +37,9 @@ class FirstLines {
 // Compares a log with the lines that were read before, and says whether it is made of them.
 class LogComparison {
  public:
-  LogComparison(const LineDigests& itsDigests, const DigestCounts& known) : digests(itsDigests), known(known) {}
+  // Of a table any share of the rows may have been changed since then, and all may be of one day, without a time.
+  LogComparison(const LineDigests& itsDigests, const DigestCounts& known, bool isTable = false)
+      : digests(itsDigests), known(known), isTable(isTable) {}
 
   // For FileText::LookAhead.
   size_t Add(std::string_view text);
@@ -53,9 +56,11 @@ class LogComparison {
 
   LineDigests digests;
   const DigestCounts& known;
+  const bool isTable;
   uint64_t length = 0;
   std::string lastLine;  // it may lack its end
   uint64_t startOfNew = 0;
+  bool hasClocks = false;                 // known lines tell more than a day
   uint64_t numKnown = 0, numBetween = 0;  // from the first known line to the last one
   uint64_t numBehind = 0;                 // since then
   std::set<uint64_t> seconds, hours;      // of known lines, as many as matter

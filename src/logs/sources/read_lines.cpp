@@ -340,6 +340,21 @@ void ReadLines::EndOutput(bool isComplete) {
   output = {};
 }
 
+bool ReadLines::HasLostLines(const DigestCounts& lines, bool evenOldest) const {
+  bool hasOlder = evenOldest, isLost = false;
+  for (const StoredPart& part : GetStoredParts()) {
+    if (part.log != log || part.place > sizeBefore) continue;
+    ReadPart(part, [&](std::span<const uint64_t> digests) {
+      for (uint64_t digest : digests) {
+        const bool wasTaken = lines.WasTaken(digest);
+        hasOlder |= wasTaken;
+        isLost |= hasOlder && !wasTaken;
+      }
+    });
+  }
+  return isLost;
+}
+
 size_t ReadLines::CountInOtherLogs(const std::vector<uint64_t>& wanted) const {
   DigestCounts those(wanted.size());
   those.Add(wanted);

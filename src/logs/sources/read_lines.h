@@ -124,6 +124,9 @@ class ReadLines {
   // The newest lines of a log that were read since then; only these, unless it is null.
   Known Find(std::string_view name, int64_t since, const std::vector<uint64_t>* wanted) const;
   bool Has(std::string_view name) const;
+  // Whether earlier runs have read a line of this log that was not taken from these, and older ones were. With
+  // `evenOldest` any line will do.
+  bool HasLostLines(const DigestCounts& lines, bool evenOldest) const;
   // How many of these were read in logs that the run has not come to.
   size_t CountInOtherLogs(const std::vector<uint64_t>& wanted) const;
 

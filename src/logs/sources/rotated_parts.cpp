@@ -11,6 +11,8 @@
 #include "base/files.h"
 #include "config/config_node.h"
 #include "config/node_access.h"
+#include "config/profile.h"
+#include "logs/entries/log_options.h"
 #include "logs/sources/log_data_reader.h"
 #include "logs/sources/log_source_state.h"
 #include "logs/sources/rotated_files.h"
@@ -129,9 +131,14 @@ std::vector<std::string> FindMovedLogs(RunContext& ctx, Profile* profile, const 
 
 void ReportUnreadParts(RunContext& ctx, Profile* profile, const SeenData& seen,
                        const std::map<std::string, uint64_t>& logs) {
+  const bool isTable = profile && profile->Prepared<LogOptions>().format.isTable;
   std::map<std::string, std::map<std::string, uint64_t>> folders;
   for (const auto& log : logs) {
-    if (log.first.starts_with('/')) folders[GetFolder(log.first)].insert(log);  // others are on another machine
+    if (log.first.starts_with('/')) {
+      folders[GetFolder(log.first)].insert(log);
+    } else if (isTable) {  // on another machine
+      ReportLogChange(ctx, "$lang_messages.MSG_TABLE_WRITTEN_ANEW", {log.first});
+    }
   }
   for (auto& [folder, logsOfFolder] : folders) {
     std::map<std::string, std::string> parts;
@@ -142,7 +149,8 @@ void ReportUnreadParts(RunContext& ctx, Profile* profile, const SeenData& seen,
       ReportMissingLogData(ctx, "$lang_messages.ERROR_LOG_ROTATED", {log, part, FindPatternOfLog(part)}, false);
     for (const auto& [log, number] : logsOfFolder) {
       if (GetFileSize(log) == 0 || IsPackedPartKnown(seen, folder, log)) continue;
-      ReportLogChange(ctx, "$lang_messages.MSG_LOG_BEGUN_ANEW", {log, log.substr(folder.size())});
+      ReportLogChange(ctx, isTable ? "$lang_messages.MSG_TABLE_WRITTEN_ANEW" : "$lang_messages.MSG_LOG_BEGUN_ANEW",
+                      {log, log.substr(folder.size())});
     }
   }
 }
