@@ -170,6 +170,7 @@ TEST_F(ProfileCreation, RecreatedFromItsAnswers) {
   EXPECT_FALSE(state.profile->HasSubnode("create_profile_wizard_info.log_source"));
   SetNodeString(state.profile, "log.format.date_format", "mmdd");
   SetNodeString(state.profile, "label", "My site");
+  SetNodeString(state.profile, "database.fields.page.label", "My pages");
   SetNodeString(state.profile, "log.processing.date_offset", "2");  // the settings page offers it
   SetNodeString(state.profile, "log.processing.convert_log_data_from_charset", "ISO-8859-2");
   SetNodeString(state.profile, "output.progress_page_interval", "1");  // as earlier versions wrote 1.0
@@ -193,7 +194,8 @@ TEST_F(ProfileCreation, RecreatedFromItsAnswers) {
   RecreateProfileAction(ctx);
   EXPECT_THAT(testing::internal::GetCapturedStdout(),
               testing::MatchesRegex(
-                  ".*site.* later changes: statistics.reports.overview[.].* log.format.date_format \\(mmdd\\).*\n"));
+                  ".*site.* later changes: statistics.reports.overview[.].* log.format.date_format \\(mmdd\\), "
+                  "database.fields.page.label \\(My pages\\).*\n"));
   EXPECT_THAT(installation.Read("profiles/site.cfg.old"), testing::HasSubstr("My numbers")) << "it is lost else";
   EXPECT_STREQ(GetNodeString(state.profile, "label"), "My site");
   EXPECT_STREQ(GetNodeString(state.profile, "log.processing.date_offset"), "2");

@@ -67,14 +67,18 @@ bool IsSameValue(std::string_view value, std::string_view other) {
   return value == other || (number && number == ReadNumber(other));
 }
 
-// Log filters, reports and fields are told in another way, or by nobody: they come from the log format.
+// Log filters, reports and fields of the log are told in another way, or by nobody: they come from the log format. So
+// do the columns of reports, but somebody may have given them other names, or has them added up.
 void ListChangedOptionsBelow(ConfigNode* group, ConfigNode* newGroup, const std::string& path, std::string& changed) {
-  static constexpr std::string_view others[] = {"create_profile_wizard_info", "changed_by", "log.parsing_filters"};
+  static constexpr std::string_view others[] = {"create_profile_wizard_info", "changed_by", "log.parsing_filters",
+                                                "log.format.parsing_regular_expression"};
   for (ConfigNode* option : group->Subnodes()) {
     const std::string name = path + option->GetName();
     const auto isThis = [&](std::string_view other) { return other == name; };
-    if (std::ranges::any_of(groups, isThis, &Group::path) || std::ranges::any_of(others, isThis)) continue;
+    const bool isGroup = name != "database.fields" && std::ranges::any_of(groups, isThis, &Group::path);
+    if (isGroup || std::ranges::any_of(others, isThis)) continue;
     if (name.starts_with("log.format.autodetect_")) continue;  // only new profiles look at these
+    if (option->GetText().starts_with("$lang_")) continue;     // a text of the program
     ConfigNode* newOption = newGroup ? newGroup->FindSubnode(option->GetName()) : nullptr;
     if (option->GetSubnodeCount() > 0) {
       ListChangedOptionsBelow(option, newOption, name + ".", changed);
