@@ -150,16 +150,27 @@ LineTime ReadDayOfColumn(std::string_view value) {
   return isOneWord || (time.hasYear && time.day == day) ? LineTime{day, clock} : LineTime();
 }
 
+// "2026-12-01", "01.12.26": earlier versions know no other days, and have noted rows by these.
+bool IsPlainDay(std::string_view value) {
+  constexpr size_t shortest = 8, longest = 10;
+  return value.size() >= shortest && value.size() <= longest &&
+         value.find_first_not_of("0123456789-/.") == value.npos && !IsAllDigits(value);
+}
+
 // In the row of a table. A comma with a blank behind it stands within a value.
 LineTime FindColumnOfDay(std::string_view row) {
+  LineTime first;
   for (size_t at = 0; at < row.size();) {
     size_t end = row.find_first_of(",;\t|\"", at);
     while (end < row.size() && row.substr(end, 2) == ", ") end = row.find_first_of(",;\t|\"", end + 1);
     end = std::min(end, row.size());
-    if (const LineTime time = ReadDayOfColumn(row.substr(at, end - at))) return time;
+    const std::string_view value = row.substr(at, end - at);
+    const LineTime time = ReadDayOfColumn(value);
+    if (time && IsPlainDay(value)) return time;
+    if (!first) first = time;
     at = end + 1;
   }
-  return {};
+  return first;
 }
 
 // Seconds or milliseconds since 1970.
