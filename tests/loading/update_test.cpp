@@ -323,6 +323,22 @@ TEST_F(LogRunTest, ATableWithoutDatesIsAddedAsAWhole) {
   EXPECT_THAT(TakeLogChanges(ctx), testing::HasSubstr("TABLE_WRITTEN_ANEW"));
 }
 
+// Rotated within a day: new rows may equal known ones.
+TEST_F(LogRunTest, EqualRowsOfTheNextTableCount) {
+  SetUpProfile({{"log.miscellaneous.log_data_type", "csv"},
+                {"log.format.field_separator", ","},
+                {"log.fields.name.index", "2"},
+                {"database.fields.name.type", "string"}});
+  const std::string heading = "Date,Caller\n";
+  std::string calls;
+  for (int i = 0; i < 60; i++) calls += "2026-12-01,caller " + std::to_string(i * i % 41) + "\n";
+  directory.Write("a.log", heading + "2026-11-30,caller 1\n" + calls);
+  EXPECT_EQ(Run(ReadMode::All).size(), 61);
+  SaveSeenDataRecords(GetCurrentProfile(ctx));
+  directory.Write("a.log", heading + "2026-12-01,caller 99\n" + calls);
+  EXPECT_EQ(Run(ReadMode::New).size(), 61);
+}
+
 // Some programs write their log in blocks, which may end anywhere, and rest for hours.
 TEST_F(LogRunTest, HalfALineWaitsForItsRest) {
   SetUpProfile({{"log.fields.name.index", "1"},

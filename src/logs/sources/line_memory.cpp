@@ -115,16 +115,17 @@ LineMemory::Found LineMemory::LookForKnownLines(const std::string& log, int64_t 
   text.LookAhead([&](std::string_view shown) { return first.Add(shown); });
   if (first.Get().empty()) return Found::Nothing;
   const ReadLines::Known known = seen.lines.Find(log, since, &first.Get());
-  const bool mayBeOld = IsTable() ? first.HaveAnyOf(known.lines) : first.BeginWith(known.lines);
+  const bool beginsWithKnownLines = first.BeginWith(known.lines);
+  const bool hasKnownRows = IsTable() && first.HaveAnyOf(known.lines);
   bool countsTwice = first.AreAmong(known.lines);
   // Of a log that is too long the first lines are not looked for.
   constexpr uint64_t shortestOfTooLong = ReadLines::mostLinesOfLog * 32;
-  if (mayBeOld || (!known.areAll && source.GetFileSize() > shortestOfTooLong)) {
+  if (beginsWithKnownLines || hasKnownRows || (!known.areAll && source.GetFileSize() > shortestOfTooLong)) {
     auto all = std::make_shared<ReadLines::Known>(seen.lines.Find(log, since, nullptr));
-    LogComparison comparison(*digests, all->lines, IsTable());
+    LogComparison comparison(*digests, all->lines);
     const bool isWhole = text.LookAhead([&](std::string_view shown) { return comparison.Add(shown); });
     const bool isMadeOfKnownLines = comparison.IsMadeOfKnownLines();
-    if (isMadeOfKnownLines && mayBeOld) {
+    if ((isMadeOfKnownLines && beginsWithKnownLines) || (hasKnownRows && comparison.HasKnownRows())) {
       const uint64_t end = isWhole ? comparison.GetEndOfKnown() : UINT64_MAX;
       knownLines.emplace(all, end == UINT64_MAX ? end : text.GetPosition() + end);
       seen.lines.StartLog(log, seen.readAt);

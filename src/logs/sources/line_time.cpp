@@ -136,7 +136,7 @@ LineTime ReadDayOfColumn(std::string_view value) {
   constexpr size_t lengthOfNumber = 8;  // "20261201"; others may count anything
   if (IsAllDigits(value) && (value.size() != lengthOfNumber || !value.starts_with("20"))) return {};
   if (value.empty() || (!IsDigit(value[0]) && ParseMonth(value) == 0)) return {};
-  std::string_view day = value, clock = LineTime::noClock;
+  std::string_view day = value, clock = "00:00:00";
   if (const size_t colon = value.find(':'); colon != value.npos) {
     const size_t start = value.find_last_not_of("0123456789", colon - 1);
     if (start == value.npos || !AreDigits(value, colon + 1, 2)) return {};

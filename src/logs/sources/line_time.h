@@ -11,7 +11,6 @@ struct LineTime {
   std::string_view day;    // "01/Dec/2026", "Dec  1", the seconds since 1970; empty: the line has no time
   std::string_view clock;  // "10:00:00", perhaps without a day; empty behind seconds
   bool hasYear = true;
-  static constexpr std::string_view noClock = "00:00:00";  // of a day alone, in a table
 
   explicit operator bool() const { return !day.empty(); }
   // The same for the same one.

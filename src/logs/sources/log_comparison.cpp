@@ -53,6 +53,8 @@ void LogComparison::AddLine(std::string_view line, uint64_t end) {
   const std::optional<uint64_t> digest = digests.Read(line);
   const LineTime& time = digests.GetTime();
   const bool isKnown = digest && known.Has(*digest);
+  constexpr size_t enoughRows = 100'000;
+  if (digest && rows.size() < enoughRows) hasEqualRows |= !rows.insert(*digest).second;
   // In a log without dates some lines may have one in their text.
   const bool isNewWithoutDate = !time && !time.clock.empty() && !isKnown;
   const bool isNew = !isKnown && (time || isNewWithoutDate);
@@ -61,7 +63,6 @@ void LogComparison::AddLine(std::string_view line, uint64_t end) {
   numBetween += numBehind + 1;
   numBehind = 0;
   numKnown++;
-  hasClocks = hasClocks || time.clock != LineTime::noClock;
   if (seconds.size() < fewestSeconds) seconds.insert(time.GetSecond());
   if (hours.size() <= fewHours) hours.insert(time.GetHour());
   constexpr size_t enoughTexts = 1000;
@@ -75,6 +76,5 @@ bool LogComparison::IsMadeOfKnownLines() {
   // Some logs have hardly anything but checks.
   const uint64_t moreTexts =
       hours.size() <= fewHours ? numKnown / linesOfHourForText : std::min(numKnown / 100, 9 + numKnown / 1000);
-  return (isTable || numKnown * 10 >= numBetween * 9) && (seconds.size() >= fewestSeconds || (isTable && !hasClocks)) &&
-         texts.size() >= fewestTexts + moreTexts;
+  return numKnown * 10 >= numBetween * 9 && seconds.size() >= fewestSeconds && texts.size() >= fewestTexts + moreTexts;
 }

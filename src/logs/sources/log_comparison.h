@@ -37,15 +37,19 @@ class FirstLines {
 // Compares a log with the lines that were read before, and says whether it is made of them.
 class LogComparison {
  public:
-  // Of a table any share of the rows may have been changed since then, and all may be of one day, without a time.
-  LogComparison(const LineDigests& itsDigests, const DigestCounts& known, bool isTable = false)
-      : digests(itsDigests), known(known), isTable(isTable) {}
+  LogComparison(const LineDigests& itsDigests, const DigestCounts& known) : digests(itsDigests), known(known) {}
 
   // For FileText::LookAhead.
   size_t Add(std::string_view text);
   // Whether nearly all lines between known ones are known, and so many different ones that this is no chance: programs
   // say the same again and again, and when summer time ends an hour comes twice.
   bool IsMadeOfKnownLines();
+  // Whether it is a table that was written anew, whatever share of its rows was changed. Where some of its own rows are
+  // equal, new ones may equal known ones by chance.
+  bool HasKnownRows() const {
+    constexpr uint64_t fewestRows = 10;
+    return numKnown >= fewestRows && !hasEqualRows;
+  }
   bool HasOnlyKnownLines() { return IsMadeOfKnownLines() && numBehind == 0 && numKnown == numBetween; }
   // Before the first new line behind the last known one, in bytes from the start. Nowhere when the log has none: more
   // known ones may come, as in a copy that is being written.
@@ -56,13 +60,13 @@ class LogComparison {
 
   LineDigests digests;
   const DigestCounts& known;
-  const bool isTable;
   uint64_t length = 0;
   std::string lastLine;  // it may lack its end
   uint64_t startOfNew = 0;
-  bool hasClocks = false;                 // known lines tell more than a day
   uint64_t numKnown = 0, numBetween = 0;  // from the first known line to the last one
   uint64_t numBehind = 0;                 // since then
   std::set<uint64_t> seconds, hours;      // of known lines, as many as matter
   std::unordered_set<uint64_t> texts;     // the same
+  std::unordered_set<uint64_t> rows;      // lines that differ, as many as matter
+  bool hasEqualRows = false;
 };
