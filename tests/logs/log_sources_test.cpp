@@ -292,19 +292,21 @@ TEST_F(LogSourceTest, LinesOfRotatedLogsCountOnce) {
   directory.Write("old/a.log.1", hide(day(2) + day(3)));
   EXPECT_THAT(Update(), ElementsAre());
 
-  // The last second of a day goes on in the next log.
+  // The last second of a day goes on in the next log, of which some have hardly any line when they are read.
   SetPath("log/b.log*");
-  const std::string second = day(9, "b").substr(0, day(9, "b").find('\n') + 1),
-                    other = ReplaceAll(second, "/0", "/other");
+  const std::string first = day(1, "b").substr(0, day(1, "b").find('\n') + 1);
   std::string log = day(1, "b"), archive;
   for (int night = 2; night < 6; night++) {
-    directory.Write("log/b.log", log + second + other);
-    EXPECT_THAT(Update(), ElementsAre(log + second + other));
-    archive += log + second + other + day(night, "b");
+    const std::string last = ReplaceAll(first, "[01/", "[1" + std::to_string(night) + "/");
+    const std::string other = ReplaceAll(last, "/0", "/other");
+    log += last + other;
+    directory.Write("log/b.log", log);
+    EXPECT_THAT(Update(), ElementsAre(log));
+    archive += log + day(night, "b");
     directory.Write("log/b.log.1", archive);
     directory.Write("log/b.log", "");
     EXPECT_THAT(Update(), ElementsAre(day(night, "b")));
-    log = second + other + day(night + 1, "b");
+    log = night % 2 == 0 ? "" : other + last + day(night + 1, "b");
   }
 
   // Two sites have a third of their lines in common.

@@ -109,13 +109,13 @@ void LineMemory::NoteLinesBefore(uint64_t end) {
 
 // A log that begins with new lines is a new one, but for tables: their first rows may have been changed. Else it was
 // cut, edited, or come from a backup: then lines that were read are left out, each for itself.
-LineMemory::Found LineMemory::LookForKnownLines(const std::string& log, int64_t since) {
+LineMemory::Found LineMemory::LookForKnownLines(const std::string& log, int64_t since, bool isCertain) {
   if (!digests || IsOutput() || !seen.lines.Has(log)) return Found::Nothing;
   FirstLines first(*digests, source.mode == ReadMode::New ? SIZE_MAX : FirstLines::fewest);
   text.LookAhead([&](std::string_view shown) { return first.Add(shown); });
   if (first.Get().empty()) return Found::Nothing;
   const ReadLines::Known known = seen.lines.Find(log, since, &first.Get());
-  const bool beginsWithKnownLines = first.BeginWith(known.lines);
+  const bool beginsWithKnownLines = isCertain || first.BeginWith(known.lines);
   const bool hasKnownRows = IsTable() && first.HaveAnyOf(known.lines);
   bool countsTwice = first.AreAmong(known.lines);
   // Of a log that is too long the first lines are not looked for.
@@ -124,7 +124,7 @@ LineMemory::Found LineMemory::LookForKnownLines(const std::string& log, int64_t 
     auto all = std::make_shared<ReadLines::Known>(seen.lines.Find(log, since, nullptr));
     LogComparison comparison(*digests, all->lines);
     const bool isWhole = text.LookAhead([&](std::string_view shown) { return comparison.Add(shown); });
-    const bool isMadeOfKnownLines = comparison.IsMadeOfKnownLines();
+    const bool isMadeOfKnownLines = comparison.IsMadeOfKnownLines() || isCertain;
     if ((isMadeOfKnownLines && beginsWithKnownLines) || (hasKnownRows && comparison.HasKnownRows())) {
       const uint64_t end = isWhole ? comparison.GetEndOfKnown() : UINT64_MAX;
       knownLines.emplace(all, end == UINT64_MAX ? end : text.GetPosition() + end);

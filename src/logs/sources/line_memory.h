@@ -28,13 +28,13 @@ class LineMemory {
   // Earlier runs have read all text up to here.
   void MarkKnown();
   // The text that comes next is not what stood there. Looks for lines of this log that were read since then, to leave
-  // them out.
+  // them out. `isCertain` says that some were, however few they are and however much alike.
   enum class Found : uint8_t {
     Nothing,  // or hardly anything
     Some,     // but too few to know which ones
     Lines,    // which are left out
   };
-  Found LookForKnownLines(const std::string& log, int64_t since);
+  Found LookForKnownLines(const std::string& log, int64_t since, bool isCertain = false);
   // Whether a file, which is at its start, has no others. They were read as those of this log.
   bool HasOnlyKnownLines(const std::string& log, int64_t since);
   // What comes only once, as the output of a command, may be the end of a log, or several logs, each of which has

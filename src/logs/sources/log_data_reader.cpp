@@ -163,10 +163,21 @@ void LogDataReader::LookBehindKnownText(const SeenDataRecord& record) {
   const auto anew = begunAnew.find(record.logFilename);
   const bool isRotated = anew != begunAnew.end() && anew->second == record.number;
   const bool isBack = !isRotated && seen->FindNewestRecordOf(record.logFilename) != &record;
-  const bool isArchive = log != pathname && record.logFilename == pathname && seen->FindNewestRecordOf(log);
+  const SeenDataRecord* newest = seen->FindNewestRecordOf(log);
+  const bool isArchive = log != pathname && record.logFilename == pathname && newest;
   if (!isBack && !isArchive) return;
-  ReportKnownLines(lines->LookForKnownLines(log, FindStartOfMemory()));
+  ReportKnownLines(lines->LookForKnownLines(log, FindStartOfMemory(), isArchive && GoesOnAs(*newest)));
   if (isArchive && lines->IsLeavingOut()) NoteChangedPart(log);
+}
+
+// Whether the text that comes next begins as this log did.
+bool LogDataReader::GoesOnAs(const SeenDataRecord& log) {
+  bool isSame = false;
+  text.LookAhead([&](std::string_view shown) {
+    isSame = std::ranges::count(seen->FindRecords(shown.substr(0, SeenData::beginningSize)), &log) > 0;
+    return isSame || shown.size() >= SeenData::beginningSize ? FileText::isEnough : shown.size();
+  });
+  return isSame;
 }
 
 void LogDataReader::ReportKnownLines(LineMemory::Found found) {

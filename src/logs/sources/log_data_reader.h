@@ -60,6 +60,7 @@ class LogDataReader {
   LineMemory::Found LookForKnownLines();
   LineMemory::Found LookInOtherFolders(int64_t since);
   void LookBehindKnownText(const SeenDataRecord& record);
+  bool GoesOnAs(const SeenDataRecord& log);
   void ReportKnownLines(LineMemory::Found found);
   void NoteChangedPart(const std::string& log);
   bool SkipKnownText(const SeenDataRecord& record);
