@@ -1,6 +1,7 @@
 #include "engine/tables/xref_totals.h"
 
 #include <algorithm>
+#include <type_traits>
 
 #include "engine/tables/table_cells.h"
 
@@ -31,7 +32,7 @@ double CombineFloats(Aggregation aggregation, double a, double b) {
 }
 
 // For a few words, which the standard library compares with a call.
-bool AreEqual(const uint32_t* a, const uint32_t* b, size_t numWords) {
+inline bool AreEqual(const uint32_t* a, const uint32_t* b, size_t numWords) {
   for (size_t i = 0; i < numWords; i++) {
     if (a[i] != b[i]) return false;
   }
@@ -65,7 +66,7 @@ void ForEachIntCell(const char* rows, size_t rowSize, size_t count, const TableC
   }
 }
 
-uint32_t Hash(const uint32_t* words, size_t numWords) {
+inline uint32_t Hash(const uint32_t* words, size_t numWords) {
   uint64_t hash = 0;
   for (size_t i = 0; i < numWords; i++) hash = (hash ^ words[i]) * 0x9E3779B97F4A7C15u + (hash >> 29);
   return static_cast<uint32_t>(hash >> 32);
@@ -120,20 +121,32 @@ void XrefTotals::ReadKeys(const char* rows, size_t rowSize, size_t count) {
   }
 }
 
+// Most keys are a date and an item or two: loops over a number that the compiler knows take half the time.
 void XrefTotals::FindTotals(std::span<uint32_t> totals) {
+  if (numWords == 2) return FindTotals(totals, std::integral_constant<size_t, 2>());
+  if (numWords == 3) return FindTotals(totals, std::integral_constant<size_t, 3>());
+  FindTotals(totals, numWords);
+}
+
+template <class Number>
+void XrefTotals::FindTotals(std::span<uint32_t> totals, Number wordsOfKey) {
   constexpr size_t ahead = 12;  // rows whose places are fetched from memory before they are needed
-  for (size_t i = 0; i < totals.size(); i++) hashesOfRows[i] = Hash(&wordsOfRows[i * numWords], numWords);
+  for (size_t i = 0; i < totals.size(); i++) hashesOfRows[i] = Hash(&wordsOfRows[i * wordsOfKey], wordsOfKey);
   for (size_t i = 0; i < totals.size(); i++) {
     if (i + ahead < totals.size()) slots.Prefetch(hashesOfRows[i + ahead]);
-    const uint32_t* key = &wordsOfRows[i * numWords];
-    bool isAsBefore = i != 0 && AreEqual(key, key - numWords, numWords);
-    totals[i] = isAsBefore ? totals[i - 1] : FindOrAdd(key, hashesOfRows[i]);
+    const uint32_t* key = &wordsOfRows[i * wordsOfKey];
+    if (i != 0 && AreEqual(key, key - wordsOfKey, wordsOfKey)) {
+      totals[i] = totals[i - 1];
+      continue;
+    }
+    const Slot* known = slots.Find(hashesOfRows[i], [&](const Slot& slot) {
+      return AreEqual(key, &words[(slot.number - 1) * wordsOfKey], wordsOfKey);
+    });
+    totals[i] = known ? known->number - 1 : AddTotal(key, hashesOfRows[i]);
   }
 }
 
-uint32_t XrefTotals::FindOrAdd(const uint32_t* key, uint32_t hash) {
-  auto matches = [&](const Slot& slot) { return AreEqual(key, &words[(slot.number - 1) * numWords], numWords); };
-  if (const Slot* slot = slots.Find(hash, matches)) return slot->number - 1;
+uint32_t XrefTotals::AddTotal(const uint32_t* key, uint32_t hash) {
   MakeRoomFor(numWords, words);
   for (size_t i = 0; i < numWords; i++) words.push_back(key[i]);
   MakeRoomFor(nothing.size(), numbers);

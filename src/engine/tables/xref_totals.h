@@ -69,7 +69,9 @@ class XrefTotals {
 
   void ReadKeys(const char* rows, size_t rowSize, size_t count);
   void FindTotals(std::span<uint32_t> totals);
-  uint32_t FindOrAdd(const uint32_t* words, uint32_t hash);
+  template <class Number>
+  void FindTotals(std::span<uint32_t> totals, Number wordsOfKey);
+  uint32_t AddTotal(const uint32_t* key, uint32_t hash);
   void AddNumbers(const char* rows, size_t rowSize, std::span<const uint32_t> totals);
   void AddLevels(size_t key, const ItemTree& tree, TotalsAbove& totalsAbove);
   void FindOwnersOfSets(size_t firstTotalAbove, TotalsAbove& totalsAbove);
