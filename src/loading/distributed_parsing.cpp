@@ -11,13 +11,20 @@
 #include "config/process_state.h"
 #include "config/profile.h"
 #include "loading/entry_plan.h"
+#include "loading/known_lines.h"
 #include "logs/entries/line_layout.h"
 #include "logs/entries/log_options.h"
 
 namespace {
 
-// More threads are not faster: by then those that read the log and store what they make have all they can do.
-constexpr int mostThreads = 7;
+// More threads are not faster: by then those that read the log and store what they make have all they can do. That is
+// sooner where most lines only have to be cut into columns.
+int GetMostThreads(Profile& profile) {
+  const LineLayout& layout = *GetLineLayout(profile);
+  const bool isQuick =
+      layout.format == LineFormat::Columns && KnownLines(layout, EntryPlan(profile, layout)).BeginsWithLine();
+  return isQuick ? 5 : 7;
+}
 
 bool HasScript(const Profile& profile, const char* path) {
   return !OptionText(profile.GetNode(), path).empty();
@@ -74,7 +81,7 @@ std::vector<ParsingPlace> ChooseDistributedParsing(Profile& profile) {
   if (method == "listed_servers") {
     places = ReadListedServers(profile);
   } else if (const int threads = GetNumberOfThreads(profile, method); threads > 1) {
-    places.resize(std::min(threads - 1, mostThreads));  // besides the one that reads and stores
+    places.resize(std::min(threads - 1, GetMostThreads(profile)));  // besides the one that reads and stores
   }
   return !places.empty() && AreLinesIndependent(profile) ? places : std::vector<ParsingPlace>();
 }

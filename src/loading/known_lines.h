@@ -19,6 +19,8 @@ struct LineLayout;
 class KnownLines {
  public:
   KnownLines(const LineLayout& layout, const EntryPlan& plan);
+  // Whether the road begins with the line, before any script.
+  bool BeginsWithLine() const { return isPossible && begin == EntryStage::Line; }
 
   // Packs an entry, and leaves its fields as they are. False when nobody knows yet what the filters do with it, or its
   // time, or when the road begins at another stage.
