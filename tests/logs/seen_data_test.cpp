@@ -215,6 +215,7 @@ TEST_F(SeenDataTest, GoesOnWhereTheKnownTextIsNow) {
       {"with a hole at its end", all.substr(0, known.size()) + std::string(more.size(), '\0') + news,
        std::string(more.size(), '\0') + news, ""},
       {"with new lines in front", news + all, news + all, twice},
+      {"with many new lines in front", MakeDatedLines("older", 9000) + all, MakeDatedLines("older", 9000) + all, twice},
       {"another log", MakeDatedLines("other", 5000), MakeDatedLines("other", 5000), anew},
   };
   for (const auto& [name, log, expected, told] : cases) {

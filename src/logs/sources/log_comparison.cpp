@@ -29,7 +29,7 @@ bool FirstLines::HaveAnyOf(const DigestCounts& read) const {
 }
 
 bool FirstLines::AreAmong(const DigestCounts& read) const {
-  constexpr size_t fewestOfSecond = 5;
+  constexpr size_t fewestOfSecond = 5, longestRotation = 5;  // seconds in which two logs may have the same lines
   size_t numKnown = 0;
   std::unordered_set<uint64_t> known, secondsOfKnown;
   for (size_t i = 0; i < lines.size(); i++) {
@@ -39,7 +39,7 @@ bool FirstLines::AreAmong(const DigestCounts& read) const {
     secondsOfKnown.insert(seconds[i]);
   }
   if (known.size() < (secondsOfKnown.size() > 1 ? 2 : fewestOfSecond)) return false;
-  return numKnown * 2 > lines.size() || BeginWith(read);
+  return numKnown * 2 > lines.size() || BeginWith(read) || secondsOfKnown.size() > longestRotation;
 }
 
 size_t LogComparison::Add(std::string_view text) {
