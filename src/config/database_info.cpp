@@ -1,5 +1,7 @@
 #include "config/database_info.h"
 
+#include <algorithm>
+
 #include "base/directories.h"
 #include "base/errors.h"
 #include "base/file_lock.h"
@@ -29,16 +31,18 @@ bool HaveSameText(ConfigNode* one, ConfigNode* other) {
   return ToConfigText(one) == ToConfigText(other);
 }
 
-// Puts copies of the subnodes in the place of those that have the same names. False when there is no difference.
+// Puts a copy of the subnode in the place of the one that has its name. False when there is no difference.
+bool TakeSubnode(ConfigNode* target, ConfigNode* subnode) {
+  ConfigNode* old = target->FindSubnode(subnode->GetName());
+  if (old && HaveSameText(old, subnode)) return false;
+  target->InsertSubnode(subnode->Clone(), old);
+  if (old) target->DeleteSubnode(old);
+  return true;
+}
+
 bool TakeSubnodes(ConfigNode* target, ConfigNode* source) {
   bool changes = false;
-  for (ConfigNode* subnode : source->Subnodes()) {
-    ConfigNode* old = target->FindSubnode(subnode->GetName());
-    if (old && HaveSameText(old, subnode)) continue;
-    target->InsertSubnode(subnode->Clone(), old);
-    if (old) target->DeleteSubnode(old);
-    changes = true;
-  }
+  for (ConfigNode* subnode : source->Subnodes()) changes |= TakeSubnode(target, subnode);
   return changes;
 }
 
@@ -53,22 +57,36 @@ void AddName(std::string& names, std::string_view name) {
   names.append(names.empty() ? "" : ", ").append(name);
 }
 
+using Parts = std::initializer_list<const char*>;
+
+bool HaveSameParts(ConfigNode* one, ConfigNode* other, Parts parts) {
+  const auto getText = [](ConfigNode* node, const char* part) {
+    ConfigNode* found = node->FindSubnode(part);
+    return found ? ToConfigText(found) : "";
+  };
+  return std::ranges::all_of(parts, [&](const char* part) { return getText(one, part) == getText(other, part); });
+}
+
 // Notes the names of the subnodes that are not stored, or not with the same text of these parts. Leaves the names as
 // they are when nothing differs: the stored ones may have taken their places before.
-void NoteNewSubnodes(ConfigNode* current, ConfigNode* stored, std::initializer_list<const char*> parts,
-                     std::string& names) {
+void NoteNewSubnodes(ConfigNode* current, ConfigNode* stored, Parts parts, std::string& names) {
   if (HaveSameText(current, stored)) return;
-  auto getText = [&](ConfigNode* node) {
-    std::string text;
-    for (const char* part : parts) {
-      if (ConfigNode* found = node->FindSubnode(part)) text += ToConfigText(found);
-    }
-    return text;
-  };
   names.clear();
   for (ConfigNode* subnode : current->Subnodes()) {
     ConfigNode* old = stored->FindSubnode(subnode->GetName());
-    if (!old || getText(old) != getText(subnode)) AddName(names, subnode->GetName());
+    if (!old || !HaveSameParts(old, subnode, parts)) AddName(names, subnode->GetName());
+  }
+}
+
+// With another format, numbers may have another unit; with another condition, visitors are others.
+constexpr Parts kindOfField = {"type", "display_format_type", "only_with"};
+
+// Nothing that is stored depends on what a field is called. One of another kind keeps its name with its numbers.
+void TakeLabels(ConfigNode* stored, ConfigNode* current) {
+  for (ConfigNode* field : stored->Subnodes()) {
+    ConfigNode* now = current->FindSubnode(field->GetName());
+    ConfigNode* label = now ? now->FindSubnode("label") : nullptr;
+    if (label && HaveSameParts(field, now, kindOfField)) TakeSubnode(field, label);
   }
 }
 
@@ -242,12 +260,12 @@ void DatabaseInfo::LoadConfigSnapshot() {
   ReadDatabaseFile(snapshot.get(), profile, "config", CfgKind::AnyName);
   ConfigNode* current = profile.GetNode();
   const bool hadChanges = current->IsModified();
-  auto noteNew = [&](const char* group, std::initializer_list<const char*> parts, std::string& names) {
+  auto noteNew = [&](const char* group, Parts parts, std::string& names) {
     NoteNewSubnodes(GetOrCreate(current, group), GetOrCreate(snapshot.get(), group), parts, names);
   };
   FollowLogFieldNames(snapshot.get(), current);
-  // With another format, numbers may have another unit; with another condition, visitors are others.
-  noteNew(databaseFields, {"type", "display_format_type", "only_with"}, fieldsOfNextBuild);
+  TakeLabels(GetOrCreate(snapshot.get(), databaseFields), GetOrCreate(current, databaseFields));
+  noteNew(databaseFields, kindOfField, fieldsOfNextBuild);
   GetProfile(current).GetLogFields();  // which says what is derived
   NoteDerivedFields(current, snapshot.get(), fieldsOfNextBuild);
   noteNew(crossReferenceGroups, {"fields"}, groupsOfNextBuild);

@@ -90,19 +90,24 @@ TEST_F(DatabaseInfoTest, LeavesFieldsWithoutAColumnToTheNextBuild) {
   auto set = [this](const char* path, const char* value) { SetNodeString(profile.GetNode(), path, value); };
   set("log.fields.size", "");
   set("database.fields.size.type", "int");
-  set("database.fields.agent", "");
+  set("database.fields.agent.label", "Agent");
   set("database.fields.delay.display_format_type", "float");
+  set("database.fields.delay.label", "Delay in seconds");
   info.WriteConfigSnapshot();
   set("log.fields.referrer", "");
   set("database.fields.size.type", "string");
   set("database.fields.size.suppress_bottom", "2");
+  set("database.fields.agent.label", "Browser");
   set("database.fields.delay.display_format_type", "duration_milliseconds");
+  set("database.fields.delay.label", "Delay");
   set("database.fields.referrer", "");
   for (int i = 0; i < 2; i++) {  // whoever opens the database once more changes nothing
     info.LoadConfigSnapshot();
     EXPECT_EQ(info.GetFieldsOfNextBuild(), "size, delay, referrer");
     EXPECT_STREQ(GetNodeString(profile.GetNode(), "database.fields.size.type"), "int");
     EXPECT_FALSE(profile.GetNode()->HasSubnode("database.fields.size.suppress_bottom"));
+    EXPECT_STREQ(GetNodeString(profile.GetNode(), "database.fields.agent.label"), "Browser") << "no data depends on it";
+    EXPECT_STREQ(GetNodeString(profile.GetNode(), "database.fields.delay.label"), "Delay in seconds");
     EXPECT_FALSE(profile.GetNode()->HasSubnode("database.fields.referrer"));
     EXPECT_TRUE(profile.GetNode()->HasSubnode("log.fields.referrer")) << "log filters may need it";
   }
