@@ -32,8 +32,7 @@ static std::string_view FindDashedDate(std::string_view line) {
 
 bool ConcernsLinesBehind(std::string_view line, bool readsFormat) {
   if (line.starts_with('-')) return !FindDashedDate(line).empty();
-  return readsFormat && (FindFormatLineKind(line, LinePlace::InLog) || line.starts_with("#Date: ") ||
-                         line.starts_with("#Start-Date:\t"));
+  return readsFormat && (FindFormatLineKind(line, LinePlace::InLog) || IsW3cHeader(line));
 }
 
 HeaderLines::HeaderLines(LogEntries& entries)

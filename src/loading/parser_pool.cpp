@@ -13,6 +13,7 @@
 #include "loading/header_lines.h"
 #include "logs/entries/line_layout.h"
 #include "logs/entries/log_options.h"
+#include "logs/formats/header_line.h"
 #include "tasks/safe_points.h"
 #include "tasks/task_progress.h"
 
@@ -26,7 +27,6 @@ static size_t FindEndOfLines(std::string_view text, size_t searched = 0) {
   return end == text.npos ? 0 : start + end + 1;
 }
 
-// What a header line says holds for all lines behind it, until one that begins with the same word comes.
 static std::string AddHeaders(std::string headers, std::string_view lines, bool readsFormat) {
   const char lineEnd = Contains(lines, '\n') ? '\n' : '\r';
   while (!lines.empty()) {
@@ -34,17 +34,7 @@ static std::string AddHeaders(std::string headers, std::string_view lines, bool 
     std::string_view line = lines.substr(0, end);
     lines.remove_prefix(std::min(end + 1, lines.size()));
     if (line.ends_with('\r')) line.remove_suffix(1);
-    if (!ConcernsLinesBehind(line, readsFormat)) continue;
-    const std::string_view word = line.substr(0, std::min(line.find_first_of(" \t:"), line.size() - 1) + 1);
-    for (size_t at = 0; at < headers.size();) {
-      const size_t next = headers.find('\n', at) + 1;
-      if (std::string_view(headers).substr(at).starts_with(word)) {
-        headers.erase(at, next - at);
-      } else {
-        at = next;
-      }
-    }
-    headers.append(line).append("\n");
+    if (ConcernsLinesBehind(line, readsFormat)) AddHeader(headers, line);
   }
   return headers;
 }

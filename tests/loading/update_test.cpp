@@ -231,6 +231,8 @@ TEST_F(LogRunTest, LinesAreForgottenAfterALongTime) {
 // is read.
 TEST_F(LogRunTest, UpdatesKnowTheHeaderOfAFileThatHasGrown) {
   const std::string text(500, 'x');
+  const std::string oldHeader =
+      "#Date: 2026-11-30\n#Fields: time name size\n#Remark: " + std::string(20'000, 'x') + "\n";
   const struct {
     const char *kind, *separator;
     std::string header, row;
@@ -239,6 +241,7 @@ TEST_F(LogRunTest, UpdatesKnowTheHeaderOfAFileThatHasGrown) {
       {"csv", ",", "Time,Size,Name,Page\n", "2026-12-01 @,#,shop," + text},
       {"csv", ",", "Time,Size,Name,Page\n", "Mar  5 @,#,shop," + text},
       {"w3c", " ", "#Date: 2026-12-01\n#Fields: time size name page\n", "@ # shop " + text},
+      {"w3c", " ", oldHeader + "#Date: 2026-12-01\n#Fields: time size name page\n", "@ # shop " + text},
   };
   for (const auto& [kind, separator, header, row] : logs) {
     SetUpProfile({{"log.miscellaneous.log_data_type", kind},

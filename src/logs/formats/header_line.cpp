@@ -184,6 +184,24 @@ void RecordFormatLine(RunContext& ctx, string_view line) {
 
 }  // namespace
 
+bool IsW3cHeader(std::string_view line) {
+  return line.starts_with(fieldsPrefix) || line.starts_with(datePrefix) || line.starts_with("#Date: ") ||
+         line.starts_with("#Start-Date:\t");
+}
+
+void AddHeader(std::string& headers, std::string_view line) {
+  const std::string_view word = line.substr(0, std::min(line.find_first_of(" \t:"), line.size() - 1) + 1);
+  for (size_t at = 0; at < headers.size();) {
+    const size_t next = headers.find('\n', at) + 1;
+    if (std::string_view(headers).substr(at).starts_with(word)) {
+      headers.erase(at, next - at);
+    } else {
+      at = next;
+    }
+  }
+  headers.append(line).append("\n");
+}
+
 const char* FindFormatLineKind(string_view line, LinePlace place) {
   constexpr string_view dateAndTime = "\"Date\",\"Time\"";
   if (place == LinePlace::BeginsTable) return "CSV";

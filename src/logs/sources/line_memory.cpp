@@ -6,6 +6,7 @@
 
 #include "config/profile.h"
 #include "logs/entries/log_options.h"
+#include "logs/formats/header_line.h"
 #include "logs/sources/file_text.h"
 #include "logs/sources/log_comparison.h"
 #include "logs/sources/log_source.h"
@@ -49,6 +50,7 @@ std::string LineMemory::GetNameOfLog() const {
 
 static void NoteEach(std::string_view lines, LineDigests& digests, SeenData& seen, bool isNewOutput) {
   const auto note = [&](std::string_view line, size_t) {
+    if (line.starts_with('#') && IsW3cHeader(line)) AddHeader(seen.headers, line);
     const std::optional<uint64_t> digest = digests.Read(line);
     if (!digest) return;
     seen.lines.Add(*digest);
@@ -78,7 +80,8 @@ void LineMemory::GoOnBehind(const SeenDataRecord& record) {
   if (digests && !record.hasLines && text.GetPosition() >= record.GetEnd()) {
     NoteLinesBefore(text.GetPosition());
   } else if (digests) {  // a header may tell the date, and the next line may go with the one before
-    for (std::string_view known : {std::string_view(text.GetBeginning()), text.GetRecent()})
+    for (std::string_view known :
+         {std::string_view(text.GetBeginning()), std::string_view(seen.headers), text.GetRecent()})
       ForEachLine(known, [&](std::string_view line, size_t) { digests->Read(line); });
   }
 }

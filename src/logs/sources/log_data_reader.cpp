@@ -150,6 +150,8 @@ bool LogDataReader::SkipSeenData() {
   }
   DebugLine(Debug::LogSources, "Seen before: ", text.GetPosition(), " bytes of ", source.GetTypeName());
   skippedBeginning = text.GetBeginning().substr(0, text.GetPosition());
+  if (!seen->headers.empty())
+    skippedBeginning.replace(skippedBeginning.rfind('\n') + 1, std::string::npos, seen->headers);
   lines->MarkKnown();
   if (record && source.mode == ReadMode::New) LookBehindKnownText(*record);
   return true;

@@ -37,7 +37,7 @@ class LogDataReader {
   uint64_t GetPosition() const { return text.GetPosition(); }
 
   // The beginning of the file when it is left out, else empty: what stands in header lines there holds for the rest.
-  // Lives until the next file.
+  // Those that came later follow it. Lives until the next file.
   std::string_view GetSkippedBeginning() const { return skippedBeginning; }
   // Whether all text of the file comes.
   bool GivesWholeFile() const { return skippedBeginning.empty() && !(lines && lines->IsLeavingOut()); }

@@ -11,6 +11,7 @@
 #include "config/node_access.h"
 #include "config/permissions.h"
 #include "config/profile.h"
+#include "logs/formats/header_line.h"
 #include "logs/sources/log_source_state.h"
 #include "logs/sources/rotated_files.h"
 
@@ -115,6 +116,7 @@ static void WriteRecord(ConfigNode* node, const SeenDataRecord& record) {
   if (record.hasLines) SetNodeBool(node, "has_lines", true);
   if (record.readAt > 0) SetNodeInt(node, "read_at", record.readAt);
   if (!record.movedFrom.empty()) SetNodeString(node, "moved_from", record.movedFrom);
+  if (!record.headers.empty()) SetNodeString(node, "headers", record.headers);
 }
 
 void SeenData::Load(Profile& profile) {
@@ -135,6 +137,7 @@ void SeenData::Load(Profile& profile) {
     record.hasLines = areLinesKnown && OptionBool(node, "has_lines", false);
     record.readAt = static_cast<int64_t>(GetCount(node, "read_at"));
     record.movedFrom = OptionText(node, "moved_from");
+    record.headers = OptionText(node, "headers");
     if (record.bytesChecksummed < beginningSize) record.end.place = record.bytesChecksummed;
     if (record.bytesChecksummed == 0) continue;
     lastNumber = std::max(lastNumber, record.number);
@@ -152,6 +155,7 @@ void SeenData::StartFile(const sstring& newPathname) {
   end = KnownEnd();
   hasGrown = hasLines = false;
   movedFrom.clear();
+  headers.clear();
   readAt = time(nullptr);
   current = nullptr;
 }
@@ -264,6 +268,7 @@ void SeenData::GoOnWith(const SeenDataRecord& record) {
   hasGrown = record.hasGrown;
   hasLines = record.hasLines;
   movedFrom = FindFormerLog(record, pathname);
+  headers = record.headers;
 }
 
 // Whether only the beginning is known of a file that had more: earlier versions kept one record for all logs that begin
@@ -285,7 +290,16 @@ void SeenData::RemoveCurrentRecord() {
   current = nullptr;
 }
 
+static std::string FindHeaders(std::string_view text) {
+  std::string headers;
+  ForEachLine(text, [&](std::string_view line, size_t) {
+    if (IsW3cHeader(line)) AddHeader(headers, line);
+  });
+  return headers;
+}
+
 void SeenData::UpdateSeenDataRecord() {
+  noting->Finish();
   // The file may be an old copy.
   if (end.place == 0 || beginning.empty() || (current && end.place < current->GetEnd())) return;
   SeenDataRecord record;
@@ -300,13 +314,13 @@ void SeenData::UpdateSeenDataRecord() {
   record.hasLines = hasLines;
   record.readAt = isSame ? current->readAt : readAt;
   record.movedFrom = movedFrom;
+  if (headers != FindHeaders(beginning)) record.headers = headers;
   if (isReplaced) RemoveCurrentRecord();
   const std::string_view known = std::string_view(beginning).substr(0, record.bytesChecksummed);
   current = AddRecord(GetKey(known), std::move(record));
 }
 
 void SeenData::Save(Profile& profile) {
-  noting->Finish();
   UpdateSeenDataRecord();
   isWorthSaving = false;
   lines.NoteOutput();

@@ -42,6 +42,7 @@ struct SeenDataRecord {
   bool hasLines = false;  // all that were read of it are among SeenData::lines
   int64_t readAt = 0;     // see GetTimeOfLines; 0: nobody knows
   sstring movedFrom;      // the log that a rotated part was in another folder, with whose lines its own are noted
+  std::string headers;    // that hold at the end, where the beginning does not tell them
 
   uint64_t GetEnd() const { return end.place; }
 };
@@ -82,6 +83,7 @@ class SeenData {
   bool hasLines = false;  // the same
   int64_t readAt = 0;     // the same
   sstring movedFrom;      // the same
+  std::string headers;    // the same; also those that the beginning tells
 
   ReadLines lines;
   uint64_t waitingText = 0;  // the length of those that StoreLines has not written yet
