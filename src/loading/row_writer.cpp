@@ -1,6 +1,7 @@
 #include "loading/row_writer.h"
 
 #include <algorithm>
+#include <cstring>
 
 #include "base/errors.h"
 #include "engine/tables/table_cells.h"
@@ -89,21 +90,43 @@ RowWriter::ItemNumbers RowWriter::NumberNewItems(const EntryBlock& block) {
   return numbers;
 }
 
-void RowWriter::FillRow(char* row, const Packer& packer, const uint32_t* texts,
-                        const EntryBlock::Number* numbers) const {
-  for (const Packer::Text& text : packer.texts) {
-    const uint32_t* item = text.items.data() + *texts++ * text.columns.size();
-    for (const TableColumn* column : text.columns) WriteCell<uint32_t>(row, *column, *item++);
+// One column after the other.
+void RowWriter::FillRows(char* rows, size_t count, const EntryBlock& block, size_t firstEntry, const Packer& packer) {
+  const size_t rowSize = table->GetRowSize();
+  const auto fill = [=](const TableColumn& column, auto getValue) {
+    char* cell = rows + column.offset;
+    for (size_t i = 0; i < count; i++, cell += rowSize) {
+      const auto value = getValue(i);
+      memcpy(cell, &value, sizeof value);
+    }
+  };
+  fill(*loadOrder, [before = extent.numRows](size_t i) { return before + i + 1; });
+  extent.numRows += count;
+  if (dateTime) fill(*dateTime, [times = &block.times[firstEntry]](size_t i) { return times[i]; });
+
+  const size_t numTexts = packer.texts.size(), numNumbers = packer.numberColumns.size();
+  for (size_t text = 0; text < numTexts; text++) {
+    const auto& [columns, items] = packer.texts[text];
+    const uint32_t* texts = block.GetTexts(firstEntry) + text;
+    for (size_t i = 0; i < columns.size(); i++) {
+      fill(*columns[i], [=, item = items.data() + i, numColumns = columns.size()](size_t entry) {
+        return item[texts[entry * numTexts] * numColumns];
+      });
+    }
   }
-  for (const TableColumn* column : packer.numberColumns) {
-    if (column->type == tct_float) {
-      WriteCell(row, *column, numbers++->real);
+  for (size_t number = 0; number < numNumbers; number++) {
+    const TableColumn& column = *packer.numberColumns[number];
+    const EntryBlock::Number* numbers = block.GetNumbers(firstEntry) + number;
+    if (column.type == tct_float) {
+      fill(column, [=](size_t entry) { return numbers[entry * numNumbers].real; });
     } else {
-      WriteIntCell(row, *column, numbers++->integer);
+      for (size_t i = 0; i < count; i++) WriteIntCell(rows + i * rowSize, column, numbers[i * numNumbers].integer);
     }
   }
   for (const auto& [item, number] : countedItems) {
-    if (!HasSome(row, *number)) WriteCell<uint32_t>(row, *item, 0);
+    for (char* row = rows; row != rows + count * rowSize; row += rowSize) {
+      if (!HasSome(row, *number)) WriteCell<uint32_t>(row, *item, 0);
+    }
   }
 }
 
@@ -118,11 +141,11 @@ void RowWriter::Add(const EntryBlock& block, const ItemNumbers& newItems, size_t
   }
   if (block.numEntries == 0) return;
 
-  char* row = table->AddRows(block.numEntries);
-  for (size_t entry = 0; entry < block.numEntries; entry++, row += table->GetRowSize()) {
-    WriteCell<int64_t>(row, *loadOrder, static_cast<int64_t>(++extent.numRows));
-    if (dateTime) WriteCell<int64_t>(row, *dateTime, block.times[entry]);
-    FillRow(row, packer, block.GetTexts(entry), block.GetNumbers(entry));
+  constexpr size_t mostAtOnce = 128;  // which the processor has at hand for each column
+  char* rows = table->AddRows(block.numEntries);
+  for (size_t entry = 0; entry < block.numEntries; entry += mostAtOnce) {
+    const size_t count = std::min(mostAtOnce, block.numEntries - entry);
+    FillRows(rows + entry * table->GetRowSize(), count, block, entry, packer);
   }
   if (!dateTime) return;
   auto [first, last] = std::ranges::minmax(block.times);

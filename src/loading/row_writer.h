@@ -43,7 +43,7 @@ class RowWriter {
 
   void FindCountedItems();
   void UsePlan(Packer& packer, std::shared_ptr<const EntryPlan> plan);
-  void FillRow(char* row, const Packer& packer, const uint32_t* texts, const EntryBlock::Number* numbers) const;
+  void FillRows(char* rows, size_t count, const EntryBlock& block, size_t firstEntry, const Packer& packer);
 
   SQLDatabase& database;
   std::unique_ptr<LocalFileTable> table;

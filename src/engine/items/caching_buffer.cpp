@@ -21,11 +21,11 @@ CachingBuffer::CachingBuffer(const std::string& path, bool readOnly)
       readOnly(readOnly),
       file(CreatedIfMissing(path, readOnly), readOnly ? MappedFile::ReadOnly : MappedFile::ReadWrite) {}
 
-void CachingBuffer::Flush() {
-  if (tailBytes == 0) return;
-  file.Append({tail.data(), tailBytes});
-  std::fill_n(tail.begin(), tailBytes, 0);
+std::string_view CachingBuffer::Flush() {
+  const std::string_view written(tail.data(), tailBytes);
+  if (!written.empty()) file.Append(written);
   tailBytes = 0;
+  return written;
 }
 
 bool CachingBuffer::TryRead(uint64_t position, char* buffer, size_t length) const {
@@ -39,9 +39,7 @@ bool CachingBuffer::TryRead(uint64_t position, char* buffer, size_t length) cons
 }
 
 void CachingBuffer::Truncate(uint64_t size) {
-  size_t keptTail = size > file.Size() ? std::min<uint64_t>(size - file.Size(), tailBytes) : 0;
-  std::fill(tail.begin() + keptTail, tail.begin() + tailBytes, 0);
-  tailBytes = keptTail;
+  tailBytes = size > file.Size() ? std::min<uint64_t>(size - file.Size(), tailBytes) : 0;
   if (size < file.Size()) file.Resize(size);
 }
 
@@ -69,7 +67,8 @@ char* CachingBuffer::Extend(uint64_t position, size_t length) {
   size_t start = position - file.Size();
   if (start + length > tail.size())
     tail.resize(std::max(start + length, std::min(tail.size() * 2 + 1024, largestTail)));
-  tailBytes = std::max(tailBytes, start + length);
+  std::fill(tail.begin() + tailBytes, tail.begin() + start + length, 0);
+  tailBytes = start + length;
   return tail.data() + start;
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstring>
+#include <string_view>
 #include <vector>
 
 #include "base/mapped_file.h"
@@ -39,7 +40,8 @@ class CachingBuffer {
     memcpy(GetBytesForWriting(position, length), buffer, length);
   }
 
-  void Flush();
+  // Returns what it has brought to the end of the file, good until the next call.
+  std::string_view Flush();
   int GetDescriptor() const { return file.GetDescriptor(); }
   // See MappedFile.
   void ReleaseMemory() const { file.ReleaseMemory(); }
@@ -54,6 +56,6 @@ class CachingBuffer {
   std::string pathname;
   bool readOnly;
   MappedFile file;
-  std::vector<char> tail;  // what follows the end of the file; 0 from tailBytes on
+  std::vector<char> tail;  // its first tailBytes follow the end of the file
   size_t tailBytes = 0;
 };

@@ -158,7 +158,7 @@ bool FileSums::IsRight(const Pieces& pieces) const {
 
 // --- Writing
 
-void FileSums::Extend(uint64_t newEnd) {
+void FileSums::Extend(uint64_t newEnd, std::string_view lastBytes) {
   std::unique_lock lock(known->mutex);
   const size_t place = known->pieces.size();
   const uint64_t oldEnd = place == 0 ? start : known->pieces.back().end;
@@ -167,10 +167,15 @@ void FileSums::Extend(uint64_t newEnd) {
 
   Pieces added;
   if (place == 0) added.push_back({start, 0});
-  char bytes[blockSize];
+  char buffer[blockSize];
   for (uint64_t begin = oldEnd; begin < newEnd; begin = added.back().end) {
     const uint64_t pieceEnd = std::min(newEnd, (begin / blockSize + 1) * blockSize);
-    canWrite = canWrite && ReadAt(descriptor, begin, bytes, pieceEnd - begin);
+    const char* bytes = buffer;
+    if (newEnd - begin <= lastBytes.size()) {
+      bytes = lastBytes.end() - (newEnd - begin);
+    } else {
+      canWrite = canWrite && ReadAt(descriptor, begin, buffer, pieceEnd - begin);
+    }
     added.push_back({pieceEnd, SumUp({bytes, pieceEnd - begin})});
   }
 
@@ -187,7 +192,8 @@ bool FileSums::Write(const Pieces& added, size_t place) const {
   const Descriptor file(open(sumsPath.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, 0666));
   const size_t size = added.size() * sizeof(Piece);
   const auto position = static_cast<off_t>(place * sizeof(Piece));
-  return file.IsOpen() && ftruncate(file.Get(), position) == 0 &&
+  // Cutting off nothing takes as long as writing.
+  return file.IsOpen() && (lseek(file.Get(), 0, SEEK_END) == position || ftruncate(file.Get(), position) == 0) &&
          pwrite(file.Get(), added.data(), size, position) == static_cast<ssize_t>(size);
 }
 

@@ -39,8 +39,8 @@ class FileSums {
     return true;
   }
 
-  // For the writer. Call it when the file has got longer.
-  void Extend(uint64_t newEnd);
+  // For the writer. Call it when the file has got longer. Its last bytes are not read where they are at hand.
+  void Extend(uint64_t newEnd, std::string_view lastBytes = {});
   // Before the file gets shorter. False when bytes that stay are not as they were written.
   bool Cut(uint64_t size);
   // Before bytes change where they are, or another file takes the place of this one.

@@ -225,9 +225,9 @@ void LocalFileTable::WriteRows() {
     bounds->AddRows(*data, rowsInFile, numRows);
   }
   if (sums) sums->Extend(rowsInFile * rowSize);  // no piece has old rows and new ones, which may be cut off again
-  data->Flush();
+  const std::string_view written = data->Flush();
   rowsInFile = numRows;
-  if (sums) sums->Extend(rowsInFile * rowSize);
+  if (sums) sums->Extend(rowsInFile * rowSize, written);
 }
 
 void LocalFileTable::MarkSavedRows() {
