@@ -18,29 +18,33 @@ inline HashSeeds NewHashSeeds() {
 // What HashText is made of.
 namespace text_hash {
 
-// Sixteen bytes at once. The comparisons are per byte, in the vector registers of the processor.
-using Block = uint8_t __attribute__((vector_size(16)));
+// Sixteen bytes at once.
+using Block = std::array<uint64_t, 2>;
 
 // The bytes of a text of up to 16, in any order that is always the same.
 inline Block LoadUpTo16(const char* p, size_t n) {
-  uint64_t words[2] = {};
+  Block block = {};
   if (n >= 8) {
-    memcpy(&words[0], p, 8);
-    memcpy(&words[1], p + n - 8, 8);
+    memcpy(&block[0], p, 8);
+    memcpy(&block[1], p + n - 8, 8);
   } else if (n >= 4) {
-    memcpy(&words[0], p, 4);
-    memcpy(&words[1], p + n - 4, 4);
+    memcpy(&block[0], p, 4);
+    memcpy(&block[1], p + n - 4, 4);
   } else if (n > 0) {
-    words[0] = static_cast<uint8_t>(p[0]) | static_cast<uint64_t>(static_cast<uint8_t>(p[n / 2])) << 8 |
+    block[0] = static_cast<uint8_t>(p[0]) | static_cast<uint64_t>(static_cast<uint8_t>(p[n / 2])) << 8 |
                static_cast<uint64_t>(static_cast<uint8_t>(p[n - 1])) << 16;
   }
-  return std::bit_cast<Block>(words);
+  return block;
 }
 
-inline Block UpperCase(Block block) {
-  constexpr uint8_t letters = 26;
-  Block isLower = reinterpret_cast<Block>(static_cast<Block>(block - 'a') < letters);
-  return block ^ (isLower & 0x20);
+// Of eight bytes at once. What the sums carry into the highest bit of a byte tells where its lower ones are in the
+// alphabet.
+inline uint64_t UpperCase(uint64_t bytes) {
+  constexpr uint64_t each = 0x0101010101010101, highest = each * 0x80;
+  const uint64_t lower = bytes & ~highest;
+  const uint64_t isFromA = lower + each * (0x80 - 'a'), isBehindZ = lower + each * (0x7f - 'z');
+  const uint64_t isLetter = (isFromA ^ isBehindZ) & ~bytes & highest;
+  return bytes ^ isLetter >> 2;
 }
 
 inline const HashSeeds seedsOfProcess = NewHashSeeds();
@@ -56,8 +60,8 @@ inline std::array<uint64_t, numHashes> HashText64(std::string_view text,
   size_t n = text.size();
   std::array<uint64_t, numHashes> hashes;
   for (size_t i = 0; i < numHashes; i++) hashes[i] = seeds[i][0] + n;
-  auto add = [&](Block block) {
-    auto words = std::bit_cast<std::array<uint64_t, 2>>(ignoreCase ? UpperCase(block) : block);
+  auto add = [&](Block words) {
+    if (ignoreCase) words = {UpperCase(words[0]), UpperCase(words[1])};
     __extension__ using Product = unsigned __int128;
     for (size_t i = 0; i < numHashes; i++) {
       Product product = static_cast<Product>(words[0] ^ hashes[i]) * (words[1] ^ seeds[i][1]);
