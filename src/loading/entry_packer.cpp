@@ -43,7 +43,10 @@ bool EntryPacker::AddKnown(LogEntry& entry, EntryStage stage) {
 uint32_t EntryPacker::GetTextNumber(size_t text, LogEntry& entry) {
   std::string_view value = entry.GetFieldValue(plan->texts[text].logField).substr(0, plan->texts[text].length);
   KnownTexts::Known known = texts[text].known.Find(value);
-  if (known.isNew) texts[text].numbers.push_back(AddText(text, entry));
+  if (known.isNew) {
+    // A script may have changed more in this one entry.
+    texts[text].numbers.push_back(AddText(text, entry.GetExcerpt(plan->texts[text].logField)));
+  }
   return texts[text].numbers[known.number];
 }
 
@@ -59,10 +62,8 @@ void EntryPacker::Add(LogEntry& entry) {
   knownLines->Learn(block, entry);
 }
 
-uint32_t EntryPacker::AddText(size_t text, LogEntry& entry) {
-  const DatabaseFieldSet& fields = entry.GetProfile().GetDatabaseFields();
-  // A script may have changed more in this one entry.
-  LogEntry& excerpt = entry.GetExcerpt(plan->texts[text].logField);
+uint32_t EntryPacker::AddText(size_t text, LogEntry& excerpt) {
+  const DatabaseFieldSet& fields = excerpt.GetProfile().GetDatabaseFields();
   std::string buffer;
   for (int field : plan->texts[text].fields) {
     const std::string_view value = ToUTF8(excerpt.GetValueForDatabaseField(field), buffer);

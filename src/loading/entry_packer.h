@@ -16,8 +16,9 @@ class EntryPacker : public EntrySink {
  public:
   void Add(LogEntry& entry) override;
   bool AddKnown(LogEntry& entry, EntryStage stage) override;
-  // Gives one of the plan's texts in the entry the next number. It may have another one already.
-  uint32_t AddText(size_t text, LogEntry& entry);
+  // Gives one of the plan's texts the next number; it may have another one already. The excerpt has nothing but what
+  // follows from it.
+  uint32_t AddText(size_t text, LogEntry& excerpt);
   // The entries since the last call.
   std::vector<EntryBlock> TakeBlocks();
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <set>
+#include <span>
 #include <utility>
 
 #include "loading/entry_packer.h"
@@ -33,6 +34,15 @@ bool StandsInLine(const LogEntry& entry, std::string_view text) {
 bool HasLineValue(const LogEntry& entry, int logField) {
   const std::string_view value = entry.GetLineValue(logField);
   return StandsInLine(entry, value) || value.data() == emptyFieldValue.data();
+}
+
+// Whether it is nothing but these parts, one after the other.
+bool ConsistsOf(std::string_view text, std::span<const std::string_view> parts) {
+  for (std::string_view part : parts) {
+    if (!text.starts_with(part)) return false;
+    text.remove_prefix(part.size());
+  }
+  return text.empty();
 }
 
 int ReadTwoDigits(std::string_view text, size_t at) {
@@ -131,7 +141,7 @@ bool KnownLines::FindReads(const LineLayout& layout, const EntryPlan& plan, Filt
   for (const auto& [field, questions] : effects.fieldsCompared) {
     std::optional<size_t> source = FindSource(layout, plan, field);
     if (!source) return false;
-    filters.reads.push_back({field, *source, questions});
+    sources[*source].reads.push_back({field, questions});
   }
   return true;
 }
@@ -144,28 +154,32 @@ std::string_view KnownLines::GetKey(const LogEntry& entry, int logField) {
   return sourceKey;
 }
 
-uint32_t KnownLines::FindValue(Read& read, std::string_view value) {
-  if (read.questions.empty()) return read.values.Find(value).number;
-  std::string answers;
-  for (const TextQuestion& question : read.questions) answers += question.Ask(value) ? 'y' : 'n';
-  return read.values.Find(answers).number;
+// An entry with nothing but what follows from the source.
+LogEntry& KnownLines::GetExcerpt(LogEntry& entry, const Source& source) {
+  if (std::exchange(sourceOfExcerpt, &source) != &source) excerpt = &entry.GetExcerpt(source.logField);
+  return *excerpt;
+}
+
+uint32_t KnownLines::FindValues(Source& source, LogEntry& entry) {
+  std::string values;
+  for (const Read& read : source.reads) {
+    const std::string_view value = GetExcerpt(entry, source).GetFieldValue(read.logField);
+    for (const TextQuestion& question : read.questions) values += question.Ask(value) ? 'y' : 'n';
+    if (read.questions.empty()) values.append(std::to_string(value.size())).append(":").append(value);
+  }
+  return source.values.Find(values).number;
 }
 
 bool KnownLines::FindFilterResult(LogEntry& entry) {
-  key.clear();
-  LogEntry* excerpt = nullptr;
-  size_t sourceOfExcerpt = none;
-  for (Read& read : filters.reads) {
-    const Source& source = sources[read.source];
-    if (source.current >= read.valueOfSource.size()) read.valueOfSource.resize(source.current + 1, unknown);
-    uint32_t& value = read.valueOfSource[source.current];
-    if (value == unknown) {
-      if (std::exchange(sourceOfExcerpt, read.source) != read.source) excerpt = &entry.GetExcerpt(source.logField);
-      value = FindValue(read, excerpt->GetFieldValue(read.logField));
-    }
-    key.append(reinterpret_cast<const char*>(&value), sizeof value);
+  valuesOfSources.clear();
+  for (Source& source : sources) {
+    if (source.reads.empty()) continue;
+    uint32_t& values = source.numbers[source.current].values;
+    if (values == unknown) values = FindValues(source, entry);
+    valuesOfSources.push_back(values);
   }
-  KnownTexts::Known known = filters.known.Find(key);
+  const KnownTexts::Known known = filters.known.Find(
+      {reinterpret_cast<const char*>(valuesOfSources.data()), valuesOfSources.size() * sizeof(uint32_t)});
   if (known.isNew) filters.results.emplace_back();
   filters.current = known.number;
   return filters.results[known.number].isKnown;
@@ -183,21 +197,31 @@ bool KnownLines::FindTime(const LogEntry& entry) {
   int minutes = ReadTwoDigits(time, clock + 3), seconds = ReadTwoDigits(time, clock + 6);
   if (minutes > 59 || seconds > 59) return false;
   times->secondsInHour = minutes * 60 + seconds;
+  times->current = FindHour(entry, time);
+  return times->hours[*times->current].text != unknown;
+}
 
-  // What the date and the hour depend on. Fractions of a second mean nothing.
-  size_t rest = clock + clockLength;
+uint32_t KnownLines::FindHour(const LogEntry& entry, std::string_view time) {
+  // Fractions of a second mean nothing.
+  size_t rest = times->clock + clockLength;
   if (rest < time.size() && (time[rest] == '.' || time[rest] == ',')) {
     while (++rest < time.size() && IsDigit(time[rest])) {
     }
   }
-  key.assign(time, 0, clock + 3).append(time, rest).append("\n").append(entry.GetGlobalDate());
-  key.append(reinterpret_cast<const char*>(&entry.GetMissingYear()), sizeof(MissingYear));
-  if (times->dateField != times->timeField) key.append("\n").append(GetKey(entry, times->dateField));
-  if (entry.IsFinal(times->timeField)) key.push_back('f');
-  KnownTexts::Known known = times->known.Find(key);
+  // What the date and the hour depend on. Most lines have the hour of the one before.
+  const std::string_view parts[] = {time.substr(0, times->clock + 3),
+                                    time.substr(rest),
+                                    "\n",
+                                    entry.GetGlobalDate(),
+                                    {reinterpret_cast<const char*>(&entry.GetMissingYear()), sizeof(MissingYear)},
+                                    entry.IsFinal(times->timeField) ? "f" : "r",
+                                    times->dateField == times->timeField ? "" : GetKey(entry, times->dateField)};
+  if (ConsistsOf(times->key, parts)) return times->hour;
+  times->key.clear();
+  for (std::string_view part : parts) times->key += part;
+  const KnownTexts::Known known = times->known.Find(times->key);
   if (known.isNew) times->hours.emplace_back();
-  times->current = known.number;
-  return times->hours[known.number].text != unknown;
+  return times->hour = known.number;
 }
 
 // Others may be in quotes, which only the entry takes away.
@@ -213,8 +237,8 @@ bool KnownLines::HasPlainNumbers(const LogEntry& entry) const {
 void KnownLines::PackTexts(LogEntry& entry, EntryPacker& packer, uint32_t* texts) {
   for (Source& source : sources) {
     if (source.text == none) continue;
-    uint32_t& packed = source.packed[source.current];
-    if (packed == unknown) packed = packer.AddText(source.text, entry);
+    uint32_t& packed = source.numbers[source.current].packed;
+    if (packed == unknown) packed = packer.AddText(source.text, GetExcerpt(entry, source));
     texts[source.text] = packed;
   }
   const Filters::Result& result = filters.results[filters.current];
@@ -241,9 +265,10 @@ bool KnownLines::Pack(LogEntry& entry, EntryStage stage, EntryPacker& packer, En
   for (Source& source : sources) source.hashes = source.known.Prefetch(GetKey(entry, source.logField));
   for (Source& source : sources) {
     const KnownTexts::Known known = source.known.Find(source.hashes);
-    if (known.isNew) source.packed.push_back(unknown);
+    if (known.isNew) source.numbers.emplace_back();
     source.current = known.number;
   }
+  sourceOfExcerpt = nullptr;
   bool isTimeKnown = !times || FindTime(entry);
   bool isResultKnown = FindFilterResult(entry);
   canLearn = HasPlainNumbers(entry);
@@ -279,23 +304,19 @@ void KnownLines::Learn(const EntryBlock& block, const LogEntry& entry) {
 }
 
 void KnownLines::ForgetFullSources(std::vector<bool>& forgottenTexts) {
-  for (size_t i = 0; i < sources.size(); i++) {
-    Source& source = sources[i];
+  for (Source& source : sources) {
     const bool isTextForgotten = source.text != none && forgottenTexts[source.text];
     if (!source.known.IsFull() && !isTextForgotten) continue;
     source.known.Clear();
-    source.packed.clear();
+    source.numbers.clear();
     if (source.text != none) forgottenTexts[source.text] = true;
-    for (Read& read : filters.reads) {
-      if (read.source == i) read.valueOfSource.clear();
-    }
   }
 }
 
 void KnownLines::ForgetFilterResults() {
-  for (Read& read : filters.reads) {
-    read.values.Clear();
-    read.valueOfSource.clear();
+  for (Source& source : sources) {
+    source.values.Clear();
+    for (Source::Numbers& numbers : source.numbers) numbers.values = unknown;
   }
   filters.known.Clear();
   filters.results.clear();
@@ -305,7 +326,7 @@ void KnownLines::ForgetFull(std::vector<bool>& forgottenTexts) {
   canLearn = false;
   ForgetFullSources(forgottenTexts);
   const auto isForgotten = [&](size_t text) { return forgottenTexts[text]; };
-  if (filters.known.IsFull() || std::ranges::any_of(filters.reads, [](const Read& r) { return r.values.IsFull(); }) ||
+  if (filters.known.IsFull() || std::ranges::any_of(sources, [](const Source& s) { return s.values.IsFull(); }) ||
       std::ranges::any_of(filters.texts, isForgotten)) {
     ForgetFilterResults();
     for (size_t text : filters.texts) forgottenTexts[text] = true;
@@ -313,6 +334,7 @@ void KnownLines::ForgetFull(std::vector<bool>& forgottenTexts) {
   if (times && (times->known.IsFull() || (times->text != none && isForgotten(times->text)))) {
     times->known.Clear();
     times->hours.clear();
+    times->key.clear();
     if (times->text != none) forgottenTexts[times->text] = true;
   }
 }

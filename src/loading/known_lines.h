@@ -36,25 +36,28 @@ class KnownLines {
   static constexpr uint32_t unknown = static_cast<uint32_t>(-1);
   static constexpr size_t none = static_cast<size_t>(-1);
 
+  // A field that the filters read.
+  struct Read {
+    int logField;
+    std::vector<TextQuestion> questions{};  // when all that counts is how these are answered
+  };
   // A text of the line.
   struct Source {
     int logField;
-    size_t text = none;  // of the plan, that follows from it alone
+    size_t text = none;         // of the plan, that follows from it alone
+    std::vector<Read> reads{};  // that follow from it
+    KnownTexts values{};        // of these, or the answers, one after the other
     KnownTexts known{};
-    std::vector<uint32_t> packed{};  // for each known one the number of the plan's text
+    struct Numbers {
+      uint32_t packed = unknown;  // of the plan's text
+      uint32_t values = unknown;
+    };
+    std::vector<Numbers> numbers{};  // of each known text
     // What the entry at hand has there:
     KnownTexts::Hashes hashes{};
     uint32_t current = 0;
   };
 
-  // A field that the filters read.
-  struct Read {
-    int logField;
-    size_t source;                          // decides about its value
-    std::vector<TextQuestion> questions{};  // when all that counts is how these are answered
-    KnownTexts values{};                    // or the answers
-    std::vector<uint32_t> valueOfSource{};  // for each known text of the source
-  };
   struct Number {
     size_t number;  // of the plan
     int logField;
@@ -69,7 +72,6 @@ class KnownLines {
       std::vector<std::optional<EntryBlock::Number>> numbers{};  // nothing: what the line has
     };
 
-    std::vector<Read> reads;
     std::vector<size_t> texts;  // of the plan
     std::vector<Number> numbers;
     KnownTexts known;
@@ -89,6 +91,9 @@ class KnownLines {
     KnownTexts known{};
     std::vector<Hour> hours{};
     size_t clock = 0;  // where "hh:mm:ss" began in the last line
+    // What its hour was known by, and the number of that.
+    std::string key{};
+    uint32_t hour = 0;
     std::optional<uint32_t> current{};
     int secondsInHour = 0;
   };
@@ -102,9 +107,11 @@ class KnownLines {
   bool IsNumberOfLine(const LineLayout& layout, const EntryPlan& plan, int logField) const;
   std::optional<size_t> FindSource(const LineLayout& layout, const EntryPlan& plan, int logField);
   std::string_view GetKey(const LogEntry& entry, int logField);
-  static uint32_t FindValue(Read& read, std::string_view value);
+  LogEntry& GetExcerpt(LogEntry& entry, const Source& source);
+  uint32_t FindValues(Source& source, LogEntry& entry);
   bool FindFilterResult(LogEntry& entry);
   bool FindTime(const LogEntry& entry);
+  uint32_t FindHour(const LogEntry& entry, std::string_view time);
   bool HasPlainNumbers(const LogEntry& entry) const;
   void PackTexts(LogEntry& entry, EntryPacker& packer, uint32_t* texts);
   void PackNumbers(const LogEntry& entry, EntryBlock::Number* numbers) const;
@@ -118,5 +125,8 @@ class KnownLines {
   Filters filters;
   std::optional<Times> times;  // nothing without date and time
   std::vector<Number> plainNumbers;
-  std::string key, sourceKey;
+  std::vector<uint32_t> valuesOfSources;  // that the filters read
+  std::string sourceKey;
+  const Source* sourceOfExcerpt = nullptr;
+  LogEntry* excerpt = nullptr;
 };

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cstring>
 #include <utility>
 
 #include "base/debug_output.h"
@@ -18,12 +19,32 @@ bool IsBlank(char c) {
   return static_cast<unsigned char>(c) <= ' ' && (c == ' ' || c == '\t' || c == '\n');
 }
 
+// The date of the common log format, in brackets.
+struct DatePlace {
+  size_t start = 0;  // or else the end of the line
+  size_t end = 0;    // npos: no request follows
+};
+
+// Finds the next one. Anybody can send a user name with brackets; but servers escape quotes, so that the first one
+// behind a bracket is that of the request.
+DatePlace FindDate(std::string_view line, size_t from = 0) {
+  const size_t end = line.find("] \"", from);
+  const char* const text = line.data() + from;
+  const auto* start = static_cast<const char*>(end == line.npos ? memchr(text, '[', line.size() - from)
+                                                                : memrchr(text, '[', end - from));
+  return {start ? static_cast<size_t>(start - line.data()) : line.size(), end};
+}
+
 // Cuts a line into its columns. A quoted value is one column, whatever stands in it; what stood before the
 // quote in the same column is dropped (user="J. Doe" is J. Doe).
 class ColumnCutter {
  public:
-  ColumnCutter(const LineLayout& layout, std::string_view line, TextArena& texts)
-      : layout(layout), line(line), texts(texts), closingQuotes(QuotesAreText() ? noQuotes : layout.closingQuote) {}
+  ColumnCutter(const LineLayout& layout, std::string_view line, const DatePlace& date, TextArena& texts)
+      : layout(layout),
+        line(line),
+        date(date),
+        texts(texts),
+        closingQuotes(QuotesAreText() ? noQuotes : layout.closingQuote) {}
 
   // After the last column every further one is empty.
   std::string_view Next() {
@@ -41,7 +62,7 @@ class ColumnCutter {
       endOfClient = firstEnd;
       return {};
     }
-    const std::string_view columns = line.substr(0, FindDate());
+    const std::string_view columns = line.substr(0, date.start);
     const size_t end = columns.find(unnamed);
     const size_t last = columns.find_last_not_of(' ', end);
     if (end == columns.npos || end + unnamed.size() == columns.size() || last == columns.npos) {
@@ -74,7 +95,8 @@ class ColumnCutter {
   // A user name that may hold blanks, up to the date behind it.
   std::string_view NextUser() {
     SkipBlanks();
-    const size_t end = FindDate();
+    const bool isBehind = date.start < at || date.start == line.size();
+    const size_t end = isBehind ? FindDate(line, at).start : date.start;
     std::string_view user = line.substr(at, end - at);
     at = end;
     while (user.ends_with(' ')) user.remove_suffix(1);
@@ -89,14 +111,6 @@ class ColumnCutter {
     size_t end = std::min(line.find(' ', place), line.size());
     while (end < line.size() && line[end - 1] == ',') end = std::min(line.find(' ', end + 1), line.size());
     return end;
-  }
-
-  // Where the bracket of the next date is, or else the end of the line. Anybody can send a user name with brackets; but
-  // servers escape quotes, so that the first one behind a bracket is that of the request.
-  size_t FindDate() const {
-    const size_t end = line.find("] \"", at);
-    const size_t start = end == line.npos ? line.find('[', at) : line.rfind('[', end);
-    return start == line.npos || start < at ? line.size() : start;
   }
 
   // IIS writes the quotes that visitors send as they are, and no blanks: each word is a column.
@@ -218,6 +232,7 @@ class ColumnCutter {
 
   const LineLayout& layout;
   std::string_view line;
+  DatePlace date;  // the first one
   TextArena& texts;
   const std::array<char, 256>& closingQuotes;
   size_t at = 0;
@@ -234,15 +249,13 @@ bool BeginsWithTime(std::string_view line) {
 
 // Lines of other logs get into the same folder or file, also such with further columns in front of the request. Where a
 // line begins with a bracket or a quote, visitors may have sent it: then there is a client in front of the date.
-bool IsCommonLogFormat(std::string_view line, bool requestFollowsDate) {
-  const size_t request = line.find("] \"");
+bool IsCommonLogFormat(std::string_view line, const DatePlace& date, bool requestFollowsDate) {
   if (line.starts_with('[') || line.starts_with('"')) {
     const size_t client = line.find(" - ");
-    return client < request && request != line.npos && line.rfind('[', request) > client &&
-           !BeginsWithTime(line.substr(0, client));
+    return client < date.end && date.end != line.npos && date.start > client && !BeginsWithTime(line.substr(0, client));
   }
-  if (line.find(" [") == line.npos) return false;
-  return !requestFollowsDate || request != line.npos || line.find('"') == line.npos;
+  if (line.find(" [", date.start - 1) == line.npos && !Contains(line, " [")) return false;
+  return !requestFollowsDate || date.end != line.npos || !Contains(line, '"');
 }
 
 }  // namespace
@@ -300,8 +313,9 @@ static inline void StoreText(LogEntry& entry, int field, std::string_view text) 
 
 void LineParser::ParseColumns(LogEntry& entry) {
   const LineLayout& layout = *entry.layout;
-  if (layout.beginsWithClient && !IsCommonLogFormat(entry.line, layout.requestFollowsDate)) return Reject(entry);
-  ColumnCutter cutter(layout, entry.line, entry.texts);
+  const DatePlace date = layout.userColumn == -1 ? DatePlace() : FindDate(entry.line);
+  if (layout.beginsWithClient && !IsCommonLogFormat(entry.line, date, layout.requestFollowsDate)) return Reject(entry);
+  ColumnCutter cutter(layout, entry.line, date, entry.texts);
   if (layout.beginsWithClient) StoreText(entry, layout.virtualHost, cutter.SkipToClient());
   std::string_view clients, furtherColumns;
   bool tracing = IsDebugOn(Debug::Parsing);
