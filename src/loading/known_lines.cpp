@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <set>
-#include <span>
 #include <utility>
 
 #include "loading/entry_packer.h"
@@ -34,15 +33,6 @@ bool StandsInLine(const LogEntry& entry, std::string_view text) {
 bool HasLineValue(const LogEntry& entry, int logField) {
   const std::string_view value = entry.GetLineValue(logField);
   return StandsInLine(entry, value) || value.data() == emptyFieldValue.data();
-}
-
-// Whether it is nothing but these parts, one after the other.
-bool ConsistsOf(std::string_view text, std::span<const std::string_view> parts) {
-  for (std::string_view part : parts) {
-    if (!text.starts_with(part)) return false;
-    text.remove_prefix(part.size());
-  }
-  return text.empty();
 }
 
 int ReadTwoDigits(std::string_view text, size_t at) {
@@ -208,18 +198,17 @@ uint32_t KnownLines::FindHour(const LogEntry& entry, std::string_view time) {
     while (++rest < time.size() && IsDigit(time[rest])) {
     }
   }
-  // What the date and the hour depend on. Most lines have the hour of the one before.
-  const std::string_view parts[] = {time.substr(0, times->clock + 3),
-                                    time.substr(rest),
-                                    "\n",
-                                    entry.GetGlobalDate(),
-                                    {reinterpret_cast<const char*>(&entry.GetMissingYear()), sizeof(MissingYear)},
-                                    entry.IsFinal(times->timeField) ? "f" : "r",
-                                    times->dateField == times->timeField ? "" : GetKey(entry, times->dateField)};
-  if (ConsistsOf(times->key, parts)) return times->hour;
-  times->key.clear();
-  for (std::string_view part : parts) times->key += part;
-  const KnownTexts::Known known = times->known.Find(times->key);
+  const bool isOneField = times->dateField == times->timeField, isFinal = entry.IsFinal(times->timeField);
+  const std::string_view date = isOneField ? std::string_view() : GetKey(entry, times->dateField);
+  const std::string_view beginning = time.substr(0, times->clock + 3), end = time.substr(rest);
+  const auto parts = std::tie(beginning, end, date, entry.GetGlobalDate(), entry.GetMissingYear(), isFinal);
+  if (times->hour != unknown && times->hourParts == parts) return times->hour;
+  times->hourParts = parts;
+  std::string key;
+  for (std::string_view text : {beginning, end, date, std::string_view(entry.GetGlobalDate())})
+    key.append(text).append("\n");
+  key.append(reinterpret_cast<const char*>(&entry.GetMissingYear()), sizeof(MissingYear)).append(isFinal ? "f" : "r");
+  const KnownTexts::Known known = times->known.Find(key);
   if (known.isNew) times->hours.emplace_back();
   return times->hour = known.number;
 }
@@ -263,15 +252,17 @@ bool KnownLines::Pack(LogEntry& entry, EntryStage stage, EntryPacker& packer, En
   canLearn = !entry.IsRejectedByFormat();
   if (!canLearn) return false;
   for (Source& source : sources) source.hashes = source.known.Prefetch(GetKey(entry, source.logField));
+  // Meanwhile the memory fetches what the texts are known by.
+  const bool isTimeKnown = !times || FindTime(entry);
+  canLearn = HasPlainNumbers(entry);
   for (Source& source : sources) {
     const KnownTexts::Known known = source.known.Find(source.hashes);
     if (known.isNew) source.numbers.emplace_back();
     source.current = known.number;
+    __builtin_prefetch(&source.numbers[known.number]);
   }
   sourceOfExcerpt = nullptr;
-  bool isTimeKnown = !times || FindTime(entry);
-  bool isResultKnown = FindFilterResult(entry);
-  canLearn = HasPlainNumbers(entry);
+  const bool isResultKnown = FindFilterResult(entry);
   if (!isTimeKnown || !isResultKnown || !canLearn) return false;
   canLearn = false;
 
@@ -334,7 +325,7 @@ void KnownLines::ForgetFull(std::vector<bool>& forgottenTexts) {
   if (times && (times->known.IsFull() || (times->text != none && isForgotten(times->text)))) {
     times->known.Clear();
     times->hours.clear();
-    times->key.clear();
+    times->hour = unknown;
     if (times->text != none) forgottenTexts[times->text] = true;
   }
 }

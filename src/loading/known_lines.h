@@ -2,8 +2,10 @@
 
 #include <optional>
 #include <string>
+#include <tuple>
 #include <vector>
 
+#include "base/log_dates.h"
 #include "loading/entry_block.h"
 #include "loading/entry_sink.h"
 #include "loading/known_texts.h"
@@ -90,10 +92,10 @@ class KnownLines {
     size_t text = none;        // of the plan
     KnownTexts known{};
     std::vector<Hour> hours{};
-    size_t clock = 0;  // where "hh:mm:ss" began in the last line
-    // What its hour was known by, and the number of that.
-    std::string key{};
-    uint32_t hour = 0;
+    // Of the last line with a time: where "hh:mm:ss" began, and its hour with what that depends on.
+    size_t clock = 0;
+    uint32_t hour = unknown;
+    std::tuple<std::string, std::string, std::string, std::string, MissingYear, bool> hourParts{};
     std::optional<uint32_t> current{};
     int secondsInHour = 0;
   };
