@@ -138,7 +138,7 @@ bool KnownLines::FindReads(const LineLayout& layout, const EntryPlan& plan, Filt
 
 // The text by which a value is known. Once a field is final its text counts as it stands, and before that in quotes,
 // too: only scripts make it final.
-std::string_view KnownLines::GetKey(const LogEntry& entry, int logField) {
+inline std::string_view KnownLines::GetKey(const LogEntry& entry, int logField) {
   if (begin == EntryStage::Line) return entry.GetLineValue(logField);
   sourceKey.assign(entry.GetLineValue(logField)).push_back(entry.IsFinal(logField) ? 'f' : 'r');
   return sourceKey;
@@ -151,7 +151,7 @@ LogEntry& KnownLines::GetExcerpt(LogEntry& entry, const Source& source) {
 }
 
 uint32_t KnownLines::FindValues(Source& source, LogEntry& entry) {
-  std::string values;
+  values.clear();
   for (const Read& read : source.reads) {
     const std::string_view value = GetExcerpt(entry, source).GetFieldValue(read.logField);
     for (const TextQuestion& question : read.questions) values += question.Ask(value) ? 'y' : 'n';

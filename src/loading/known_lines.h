@@ -128,7 +128,7 @@ class KnownLines {
   std::optional<Times> times;  // nothing without date and time
   std::vector<Number> plainNumbers;
   std::vector<uint32_t> valuesOfSources;  // that the filters read
-  std::string sourceKey;
+  std::string sourceKey, values;
   const Source* sourceOfExcerpt = nullptr;
   LogEntry* excerpt = nullptr;
 };

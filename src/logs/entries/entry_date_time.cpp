@@ -12,7 +12,9 @@ static bool SaysNothing(std::string_view text) {
 
 void LogEntry::ForgetDateTime() {
   dateTimeCorrupt = false;
-  normalizedDate = normalizedTime = normalizedDateTime = {};
+  normalizedDate = {};
+  normalizedTime = {};
+  normalizedDateTime = {};
   dateTimeSeconds.reset();
 }
 

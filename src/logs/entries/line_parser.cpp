@@ -183,9 +183,19 @@ class ColumnCutter {
   // Of the quote that a character opens; 0 for all others.
   char ClosingQuote(size_t i) const { return closingQuotes[static_cast<unsigned char>(line[i])]; }
 
-  // Reads on behind the opening quote. A quote in the middle of a word does not close: between blanks, only one that a
-  // blank or the end of the line follows.
+  // Reads on behind the opening quote. Most values end with the next quote, and a blank behind it.
   std::string_view ReadQuoted(char closing) {
+    const size_t start = at + 1, end = line.find(closing, start);
+    const bool isPlain =
+        end != line.npos && line[end - 1] != '\\' && (end + 1 == line.size() || IsBlank(line[end + 1]));
+    if (!isPlain) return FindClosingQuote(closing);
+    at = end + 1;
+    return line.substr(start, end - start);
+  }
+
+  // A quote in the middle of a word does not close: between blanks, only one that a blank or the end of the line
+  // follows.
+  std::string_view FindClosingQuote(char closing) {
     size_t start = ++at;
     bool doubled = false;
     for (;; at++) {
