@@ -1,6 +1,7 @@
 #include "loading/known_lines.h"
 
 #include <algorithm>
+#include <cstring>
 #include <set>
 #include <utility>
 
@@ -17,11 +18,12 @@ constexpr size_t clockLength = 8;  // "hh:mm:ss"
 // Whether a time stands there. "2024:13:05:09" has one at 13.
 bool IsClock(std::string_view text, size_t at) {
   if (text.size() < at + clockLength || (text.size() > at + clockLength && text[at + clockLength] == ':')) return false;
-  constexpr std::string_view form = "00:00:00";
-  for (size_t i = 0; i < clockLength; i++) {
-    if (form[i] == ':' ? text[at + i] != ':' : !IsDigit(text[at + i])) return false;
-  }
-  return true;
+  // All characters at once: less "00:00:00", digits are 0 to 9 and colons 0. What is added makes anything else
+  // reach 16.
+  uint64_t clock = 0;
+  std::memcpy(&clock, text.data() + at, clockLength);
+  clock ^= 0x3030'3A30'303A'3030;
+  return ((clock | (clock + 0x0606'0F06'060F'0606)) & 0xF0F0'F0F0'F0F0'F0F0) == 0;
 }
 
 bool StandsInLine(const LogEntry& entry, std::string_view text) {

@@ -17,6 +17,18 @@ inline bool BeginsWithNumber(std::string_view text) {
   return !text.empty() && IsDigit(text[0]);
 }
 
+// Whether it is nothing but some digits, as most numbers of a log.
+inline bool ReadDigits(std::string_view text, int64_t& number) {
+  constexpr size_t mostDigits = 18;
+  if (text.empty() || text.size() > mostDigits) return false;
+  number = 0;
+  for (char c : text) {
+    if (!IsDigit(c)) return false;
+    number = number * 10 + (c - '0');
+  }
+  return true;
+}
+
 // std::from_chars, which takes longer for these, while most are whole.
 inline std::from_chars_result ReadReal(const char* begin, const char* end, double& number) {
   int64_t whole = 0;
@@ -29,6 +41,7 @@ inline std::from_chars_result ReadReal(const char* begin, const char* end, doubl
 // The number in front of anything else, and 0 without one. "1:02:03" is a duration of 3723 seconds.
 template <class Number>
 Number ReadNumber(std::string_view text) {
+  if (int64_t whole; ReadDigits(text, whole)) return static_cast<Number>(whole);
   if (!BeginsWithNumber(text)) return 0;
   if (text[0] == '+') text.remove_prefix(1);
   const char* end = text.data() + text.size();
