@@ -35,11 +35,12 @@ std::string CutDate(std::string_view date, int level) {
 
 ItemLevels::ItemLevels(const DatabaseFieldDef& field, const LogFieldDef& logField)
     : isHost(logField.GetType() == LogFieldType::Host),
-      dividers(std::string_view(logField.GetHierarchyDividers()).substr(0, 3)),
       leftToRight(logField.IsLeftToRight()),
       top(std::max(field.GetSuppressTop(), 0) + 1),
       bottom(std::max(field.GetSuppressBottom(), top)),
       keepsWholeValues(field.GetAlwaysIncludeBottomLevelItems()) {
+  const std::string_view known = logField.GetHierarchyDividers();
+  for (size_t i = 0; i < dividers.size() && !known.empty(); i++) dividers[i] = known[std::min(i, known.size() - 1)];
   if (field.GetType() != DatabaseFieldType::String) return;
   switch (logField.GetType()) {
     case LogFieldType::DateTime:
@@ -49,7 +50,7 @@ ItemLevels::ItemLevels(const DatabaseFieldDef& field, const LogFieldDef& logFiel
     case LogFieldType::Url:
     case LogFieldType::Host:
     case LogFieldType::Hierarchical:
-      if (!dividers.empty()) kind = Kind::Hierarchy;
+      if (!known.empty()) kind = Kind::Hierarchy;
       break;
     default:
       break;

@@ -1,6 +1,6 @@
 #pragma once
 
-#include <algorithm>
+#include <array>
 #include <string>
 #include <string_view>
 
@@ -35,7 +35,7 @@ class ItemLevels {
   enum class Kind { Flat, Date, Hierarchy };
 
   bool IsFlat(std::string_view item) const;
-  bool IsDivider(char c) const { return std::ranges::find(dividers, c) != dividers.end(); }
+  bool IsDivider(char c) const { return c == dividers[0] || c == dividers[1] || c == dividers[2]; }
   bool EndsWithDivider(std::string_view item) const;
   size_t GetNextLevel(std::string_view item, size_t length) const;
   int CountLevels(std::string_view item) const;
@@ -43,8 +43,8 @@ class ItemLevels {
   std::string_view Cut(std::string_view item, size_t length) const;
 
   Kind kind = Kind::Flat;
-  bool isHost = false;  // numeric addresses have no levels
-  std::string dividers;
+  bool isHost = false;                // numeric addresses have no levels
+  std::array<char, 3> dividers = {};  // where there are fewer, the last one comes again
   bool leftToRight = true;
   int top = 1;                    // the first level that is an item; levels count from 1
   int bottom = 1;                 // the last one

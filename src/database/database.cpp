@@ -223,12 +223,14 @@ std::string SQLDatabase::ReadRowNumbering() {
 }
 
 uint32_t SQLDatabase::AddItem(int field, std::string_view item) {
-  field = files.GetField(field).fieldOfItems;
-  ItemNums& items = GetItems(field);
-  if (uint32_t itemnum = items.GetNumFromItem(item, false)) return itemnum;
-  std::string above = levels[field].GetItemAbove(item);
+  const uint32_t known = GetItems(field).GetNumFromItem(item, false);
+  return known != 0 ? known : AddMissingItem(field, item);
+}
+
+uint32_t SQLDatabase::AddMissingItem(int field, std::string_view item) {
+  const std::string above = levels[files.GetField(field).fieldOfItems].GetItemAbove(item);
   if (!above.empty()) AddItem(field, above);
-  return items.GetNumFromItem(item, true);
+  return GetItems(field).GetNumFromItem(item, true);
 }
 
 void SQLDatabase::WriteExtent(ConfigNode* info, const Extent& extent) {

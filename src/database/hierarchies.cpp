@@ -1,12 +1,15 @@
 #include "database/hierarchies.h"
 
+#include <array>
+#include <cstring>
+#include <vector>
+
 #include "base/file_trees.h"
 #include "database/table_access.h"
 #include "database/upkeep_mark.h"
 #include "engine/items/database_files.h"
 #include "engine/items/item_nums.h"
 #include "engine/tables/item_tree.h"
-#include "engine/tables/table_cells.h"
 #include "tasks/safe_points.h"
 
 namespace {
@@ -14,8 +17,6 @@ namespace {
 constexpr const char* markKey = "last_itemnum";
 constexpr uint32_t root = ItemTree::root;
 constexpr uint32_t itemsBetweenSafePoints = 16'384;
-
-enum Columns : colnum_t { Above, Below };
 
 // Finds the numbers of the items above others. Neighbours mostly have the same one.
 class ItemsAbove {
@@ -45,35 +46,54 @@ class ItemsAbove {
   bool isStored = false;
 };
 
-void AddPair(LocalFileTable& table, uint32_t above, uint32_t below) {
-  char* row = table.AddRows(1);
-  WriteIntCell(row, table.GetColumn(Above), above);
-  WriteIntCell(row, table.GetColumn(Below), below);
-}
+// Adds rows to a table, many at once.
+class PairWriter {
+ public:
+  explicit PairWriter(LocalFileTable& table) : table(table) {}
+
+  void Add(uint32_t above, uint32_t below) {
+    constexpr size_t mostWaiting = 4096;
+    pairs.push_back({above, below});
+    if (pairs.size() == mostWaiting) Finish();
+  }
+  void Finish() {
+    if (pairs.empty()) return;
+    memcpy(table.AddRows(pairs.size()), pairs.data(), pairs.size() * sizeof pairs[0]);
+    pairs.clear();
+  }
+
+ private:
+  LocalFileTable& table;
+  std::vector<std::array<uint32_t, 2>> pairs;
+};
 
 // Adds each item from `first` on, with the one right above it. Returns those that are stored for log entries.
 std::vector<uint32_t> AddSubitems(LocalFileTable& subitems, ItemNums& items, const ItemLevels& levels, uint32_t first) {
   std::vector<uint32_t> stored;
   ItemsAbove itemsAbove(items, levels);
+  PairWriter pairs(subitems);
   const uint32_t last = items.GetNumItems();
   for (uint32_t item = first; item <= last; item++) {
     if (item % itemsBetweenSafePoints == 0) StopIfCancelled();
-    AddPair(subitems, itemsAbove.Find(item), item);
+    pairs.Add(itemsAbove.Find(item), item);
     if (itemsAbove.IsStored()) stored.push_back(item);
   }
+  pairs.Finish();
   items.ReleaseMemory();
   return stored;
 }
 
 // Adds each item with itself, and with all items above it.
 void AddBottomLevelItems(LocalFileTable& bottomLevelItems, const ItemTree& tree, const std::vector<uint32_t>& items) {
+  PairWriter pairs(bottomLevelItems);
   for (uint32_t item : items) {
-    AddPair(bottomLevelItems, item, item);
+    pairs.Add(item, item);
     for (uint32_t above = item; above != root;) {
       above = tree.GetItemAbove(above);
-      AddPair(bottomLevelItems, above, item);
+      pairs.Add(above, item);
     }
   }
+  pairs.Finish();
 }
 
 }  // namespace

@@ -84,7 +84,7 @@ RowWriter::ItemNumbers RowWriter::NumberNewItems(const EntryBlock& block) {
       }
       if (i + ahead < newItems.Size()) tables[place]->Prefetch(newItems[i + ahead]);
       const uint32_t known = tables[place]->GetNumFromItem(newItems[i], false);
-      items.push_back(known != 0 ? known : database.AddItem(fields[place], newItems[i]));
+      items.push_back(known != 0 ? known : database.AddMissingItem(fields[place], newItems[i]));
     }
   }
   return numbers;

@@ -25,11 +25,13 @@ bool AreDigits(std::string_view text, size_t at, size_t count) {
 
 // "9:00:00" or "10:00:00" around its first colon; else empty.
 std::string_view ReadClock(std::string_view line, size_t colon) {
-  const bool isClock = colon > 0 && IsDigit(line[colon - 1]) && AreDigits(line, colon + 1, 2) &&
-                       AreDigits(line, colon + 4, 2) && line[colon + 3] == ':' && !AreDigits(line, colon + 6, 1);
-  if (!isClock) return {};
-  const size_t start = colon - 1 - (colon > 1 && IsDigit(line[colon - 2]));
-  return start > 0 && IsDigit(line[start - 1]) ? std::string_view() : line.substr(start, colon + 6 - start);
+  size_t start = colon;
+  while (start > 0 && colon - start < 3 && IsDigit(line[start - 1])) start--;
+  if (start == colon || colon - start == 3) return {};
+  const std::string_view behind = line.substr(colon);
+  const auto isDigit = [&](size_t at) { return at < behind.size() && IsDigit(behind[at]); };
+  const bool isClock = isDigit(1) && isDigit(2) && isDigit(4) && isDigit(5) && behind[3] == ':' && !isDigit(6);
+  return isClock ? line.substr(start, colon + 6 - start) : std::string_view();
 }
 
 // The last words of a text, without what stands between them.

@@ -3,6 +3,7 @@
 #include <fcntl.h>
 
 #include <algorithm>
+#include <array>
 #include <bit>
 #include <bitset>
 #include <cstddef>
@@ -20,16 +21,22 @@ uint64_t Hash(std::string_view text, const HashSeeds& seeds) {
   return HashText64(text, std::array<HashSeeds, 1>{seeds})[0];
 }
 
-bool MayBeInAddress(char c) {
-  const char letter = c | ('a' - 'A');
-  return IsDigit(c) || c == '.' || c == ':' || (letter >= 'a' && letter <= 'f') || letter == 'x' || c == '*';
-}
+// By character.
+constexpr std::array<bool, 256> mayBeInAddress = [] {
+  std::array<bool, 256> known = {};
+  for (uint8_t c : std::string_view("0123456789abcdefABCDEFxX.:*")) known[c] = true;
+  return known;
+}();
 
 // Also one that was made anonymous: "192.0.2.x", "-".
 bool IsAddress(std::string_view word) {
   if (word == "-") return true;
-  if (!std::ranges::all_of(word, MayBeInAddress)) return false;
-  return std::ranges::count(word, '.') == 3 || Contains(word, "::") || std::ranges::count(word, ':') == 7;
+  size_t dots = 0;
+  for (uint8_t c : word) {
+    if (!mayBeInAddress[c]) return false;
+    dots += c == '.';
+  }
+  return dots == 3 || Contains(word, "::") || std::ranges::count(word, ':') == 7;
 }
 
 // The one among the first two words; else an empty text at the beginning.
