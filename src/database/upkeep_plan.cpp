@@ -122,15 +122,7 @@ std::vector<Job> GetHierarchyJobs(const UpkeepPlan& plan, DatabaseFiles& files) 
 }
 
 std::vector<Job> GetXrefJobs(const UpkeepPlan& plan, DatabaseFiles& files, SpareTotals* spare) {
-  std::vector<Job> jobs;
-  std::vector<const XrefTable*> byDay;
-  for (const XrefTable& xref : plan.xrefs) {
-    if (xref.day.empty()) {
-      jobs.push_back([&, spare] { UpdateXrefTables(files, {&xref}, spare); });
-    } else {
-      byDay.push_back(&xref);
-    }
-  }
-  if (!byDay.empty()) jobs.push_back([&files, byDay, spare] { UpdateXrefTables(files, byDay, spare); });
-  return jobs;
+  std::vector<const XrefTable*> xrefs;
+  for (const XrefTable& xref : plan.xrefs) xrefs.push_back(&xref);
+  return {[&files, xrefs, spare] { UpdateXrefTables(files, xrefs, spare); }};
 }

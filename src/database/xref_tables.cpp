@@ -1,9 +1,12 @@
 #include "database/xref_tables.h"
 
 #include <algorithm>
+#include <atomic>
 #include <bit>
+#include <deque>
 #include <map>
 #include <mutex>
+#include <optional>
 
 #include "base/errors.h"
 #include "base/file_trees.h"
@@ -22,7 +25,9 @@
 
 struct SpareTotals::Room {
   std::map<std::string, XrefTotals> totals;  // by table
-  std::map<uint32_t, SetItems> items;        // by the place of the column in the rows, for all tables that have it
+  XrefRows rows;
+  XrefTotals::Room workRoom;
+  XrefTotals withLevels;  // of one table after the other
 };
 
 namespace {
@@ -175,27 +180,28 @@ Trees OpenTrees(DatabaseFiles& files, const XrefTable& xref) {
 class RowMerger {
  public:
   RowMerger(const XrefTable& xref, LocalFileTable& table)
-      : members(GetMembers(xref)),
-        table(table),
-        columns(MakeXrefColumns(xref, table)),
-        totals(OfTotals(columns)),
-        itemsOfSets(columns.sets.size()) {}
+      : members(GetMembers(xref)), table(table), columns(MakeXrefColumns(xref, table)) {
+    columns.rowsAreEntries = false;
+    rows.Begin({&columns});
+    totals.Begin(columns, room);
+  }
 
   // The rows with the same keys are in the same part.
   const XrefTotals& MergePart(size_t part, size_t numParts) {
     totals.Clear();
-    for (SetItems& items : itemsOfSets) items.Clear();
-    uint32_t numRows = 0;
+    std::vector<rownum_t> numbers;
     ForEachBlock(table, {}, [&](const char* row, rownum_t first, size_t count) {
+      rows.Clear();
+      numbers.clear();
       for (rownum_t i = first; i < first + count; i++, row += table.GetRowSize()) {
         if (numParts > 1 && HashKeys(row) % numParts != part) continue;
-        totals.AddRows(row, table.GetRowSize(), 1);
-        AddSets(i, numRows++);
+        rows.Add(row, table.GetRowSize(), 1);
+        numbers.push_back(i);
       }
+      totals.AddRows(rows);
+      AddSets(numbers);
     });
-    std::vector<SetItems*> sets;
-    for (SetItems& items : itemsOfSets) sets.push_back(&items);
-    totals.Finish({}, sets);
+    totals.Finish({});
     return totals;
   }
 
@@ -205,26 +211,31 @@ class RowMerger {
     for (const TableColumn& key : columns.keys) hash = (hash ^ ReadIntCell(row, key)) * 0x9E3779B97F4A7C15u;
     return hash >> 32;
   }
-  void AddSets(rownum_t row, uint32_t addedRow) {
+  void AddSets(const std::vector<rownum_t>& rowsInTable) {
+    std::vector<uint32_t> totalsOfItems, items;
     for (colnum_t col = 0; col < members.size(); col++) {
       if (members[col].kind != Member::Set) continue;
+      totalsOfItems.clear();
+      items.clear();
       IntegerLists& lists = table.GetSetColumnIntegerLists(col);
-      IntegerLists::Cursor cursor;
-      int32_t value = lists.GetFirst(table.GetSetCellListNum(row, col), cursor);
-      for (; value != IntegerLists::endOfList; value = lists.GetNext(cursor))
-        itemsOfSets[members[col].place].Add(addedRow, value);
+      for (size_t i = 0; i < rowsInTable.size(); i++) {
+        IntegerLists::Cursor cursor;
+        int32_t value = lists.GetFirst(table.GetSetCellListNum(rowsInTable[i], col), cursor);
+        for (; value != IntegerLists::endOfList; value = lists.GetNext(cursor)) {
+          totalsOfItems.push_back(room.totalsOfRows[i]);
+          items.push_back(value);
+        }
+      }
+      totals.GetItemsOfSet(members[col].place).Add(totalsOfItems, items.data(), totals.GetNumTotals());
     }
-  }
-  static XrefColumns OfTotals(XrefColumns columns) {
-    columns.rowsAreEntries = false;
-    return columns;
   }
 
   const std::vector<Member> members;
   LocalFileTable& table;
   XrefColumns columns;
+  XrefRows rows;
+  XrefTotals::Room room;
   XrefTotals totals;
-  std::vector<SetItems> itemsOfSets;
 };
 
 std::string GetNameWhileMerging(const XrefTable& xref) {
@@ -265,11 +276,14 @@ class GrowingTable {
 
   const std::string& GetName() const { return xref.name; }
   const XrefColumns& GetColumns() const { return columns; }
-  bool HasLevels() const { return xref.hasLevels; }
+  bool EndsWithDay() const { return !xref.day.empty(); }
+
+  // Of keys that have levels.
+  const std::vector<const ItemTree*>& GetTrees() const { return trees.ofKeys; }
 
   // Any thread can do so.
-  void Write(XrefTotals& totals, const std::vector<SetItems*>& itemsOfSets) {
-    totals.Finish(trees.ofKeys, itemsOfSets);
+  void Write(XrefTotals& totals, size_t keyWithoutRoot = XrefTotals::noKey) {
+    totals.Finish(trees.ofKeys, keyWithoutRoot);
     if (totals.HasUnknownItems()) throw Error("$lang_messages.ERROR_ENTRIES_DAMAGED", {xref.profile});
     {
       std::lock_guard lock(writing);
@@ -313,7 +327,7 @@ class DayEnds {
 
   // The rows in front of a new day, if enough have come for writing their totals; otherwise all.
   size_t CountRowsToNext(const char* rows, size_t count) {
-    constexpr size_t enoughRows = 50'000;
+    constexpr size_t enoughRows = 30'000;
     for (size_t i = 0; day && i < count; i++) {
       const int64_t item = ReadIntCell(rows + i * rowSize, *day);  // new ones have higher numbers
       if (item <= latest) continue;
@@ -333,78 +347,197 @@ class DayEnds {
   size_t numRows = 0;
 };
 
-// Adds up rows for several tables, and writes totals when they take too much memory.
-class RowAdder {
+// Writes the totals of a table that several threads have added up for different rows. Many are written in parts, which
+// need less memory: each has whole branches of the key with the most items, and the last one its root.
+class TotalsInParts {
  public:
-  RowAdder(GrowingTables& tables, size_t mostMemory, SpareTotals& spare)
-      : mostMemory(mostMemory), spare(spare), room(spare.Take(tables[0]->GetName())), firstTable(tables[0]->GetName()) {
-    for (const auto& table : tables) {
-      Part& part = parts.emplace_back(Part{*table, room->totals[table->GetName()]});
-      part.totals.Begin(table->GetColumns());
-      for (const TableColumn& column : table->GetColumns().sets) {
-        part.itemsOfSets.push_back(&room->items[column.offset]);
-        columnsOfSets[column.offset] = column;
+  TotalsInParts(GrowingTable& table, std::vector<XrefTotals*> totalsOfThreads)
+      : table(table), added(std::move(totalsOfThreads)) {
+    if (!table.GetTrees().empty()) DivideItems();
+  }
+
+  size_t GetNumParts() const { return numParts; }
+  void Write(size_t part, SpareTotals::Room& room) {
+    const bool isDivided = numParts > 1, isRoot = isDivided && part == numParts - 1;
+    room.withLevels.Begin(table.GetColumns(), room.workRoom);
+    std::vector<uint32_t> chosen;
+    for (const XrefTotals* totals : added) {
+      chosen.clear();
+      for (uint32_t total = 0; total < totals->GetNumTotals(); total++) {
+        if (!isDivided || isRoot || GetPart(*totals, total) == part) chosen.push_back(total);
+      }
+      if (isRoot) {
+        room.withLevels.AddTotalsToRoot(*totals, chosen, key);
+      } else {
+        room.withLevels.AddTotals(*totals, chosen);
       }
     }
-    ClearItems();
-  }
-  ~RowAdder() { spare.GiveBack(firstTable, std::move(room)); }
-
-  void Add(const char* rows, size_t rowSize, size_t count) {
-    for (const auto& [offset, column] : columnsOfSets) {
-      SetItems& items = room->items[offset];
-      for (size_t i = 0; i < count; i++)
-        items.Add(numRows + i, static_cast<uint32_t>(ReadIntCell(rows + i * rowSize, column)));
-    }
-    numRows += count;
-    constexpr size_t rowsAtOnce = 256;  // that stay in the processor's nearest cache for all tables
-    for (size_t first = 0; first < count; first += rowsAtOnce) {
-      for (Part& part : parts)
-        part.totals.AddRows(rows + first * rowSize, rowSize, std::min(rowsAtOnce, count - first));
-    }
-    size_t used = 0;
-    for (const Part& part : parts) used += part.GetMemoryUsed();
-    if (used > mostMemory) WriteAll();
-  }
-  void WriteAll() {
-    for (Part& part : parts) part.table.Write(part.totals, part.itemsOfSets);
-    ClearItems();
+    table.Write(room.withLevels, isDivided && !isRoot ? key : XrefTotals::noKey);
+    if (++numWritten < numParts) return;
+    for (XrefTotals* totals : added) *totals = {};
   }
 
  private:
-  struct Part {
-    GrowingTable& table;
-    XrefTotals& totals;
-    std::vector<SetItems*> itemsOfSets{};
-
-    // Those of levels come later, and are several times as many.
-    size_t GetMemoryUsed() const { return totals.GetMemoryUsed() * (table.HasLevels() ? 6 : 1); }
-  };
-
-  void ClearItems() {
-    for (auto& [offset, items] : room->items) items.Clear();
-    numRows = 0;
+  void DivideItems();
+  uint32_t GetPart(const XrefTotals& totals, size_t total) const {
+    const auto item = static_cast<uint32_t>(totals.GetKey(total, key));
+    return item < partsOfItems.size() ? partsOfItems[item] : 0;
   }
 
+  GrowingTable& table;
+  const std::vector<XrefTotals*> added;
+  size_t key = 0;  // the one with the most items
+  std::vector<uint32_t> partsOfItems;
+  size_t numParts = 1;
+  std::atomic<size_t> numWritten = 0;
+};
+
+void TotalsInParts::DivideItems() {
+  constexpr uint32_t mostTotals = 20'000;  // of a part, without those of levels
+  const std::vector<const ItemTree*>& trees = table.GetTrees();
+  key = std::ranges::max_element(trees, {}, &ItemTree::GetLastItem) - trees.begin();
+  const ItemTree& tree = *trees[key];
+  std::vector<uint32_t> numTotals(tree.GetLastItem() + 1);
+  for (const XrefTotals* totals : added) {
+    for (size_t total = 0; total < totals->GetNumTotals(); total++) {
+      const int64_t item = totals->GetKey(total, key);
+      if (tree.Contains(item)) numTotals[item]++;
+    }
+  }
+  for (uint32_t item = tree.GetLastItem(); item > ItemTree::root; item--)
+    numTotals[tree.GetItemAbove(item)] += numTotals[item];
+
+  uint32_t before = 0;
+  partsOfItems.resize(numTotals.size());
+  for (uint32_t item = ItemTree::root + 1; item < partsOfItems.size(); item++) {
+    const uint32_t above = tree.GetItemAbove(item);
+    partsOfItems[item] = above == ItemTree::root ? before / mostTotals : partsOfItems[above];
+    if (above == ItemTree::root) before += numTotals[item];
+  }
+  if (before < mostTotals) return;
+  numParts = before / mostTotals + 2;
+  partsOfItems[ItemTree::root] = static_cast<uint32_t>(numParts - 1);
+}
+
+// Adds up rows for all tables in one thread, and writes totals when they take too much memory.
+class RowAdder {
+ public:
+  RowAdder(GrowingTables& tables, size_t mostMemory, SpareTotals& spare)
+      : tables(tables), mostMemory(mostMemory), spare(spare), room(spare.Take()) {
+    std::vector<const XrefColumns*> columns;
+    for (const auto& table : tables) {
+      columns.push_back(&table->GetColumns());
+      GetTotals(*table).Begin(table->GetColumns(), room->workRoom);
+      if (!columns.back()->sets.empty()) items = columns.back()->sets[0];
+    }
+    room->rows.Begin(columns);
+  }
+  ~RowAdder() { spare.GiveBack(std::move(room)); }
+
+  void Add(const char* rows, size_t rowSize, size_t count) {
+    constexpr size_t manyRows = 1 << 16;
+    room->rows.Add(rows, rowSize, count);
+    if (room->rows.GetCount() >= manyRows) AddUp();
+  }
+  // Afterwards the tables with days are complete.
+  void EndDay() {
+    AddUp();
+    WriteDays();
+  }
+
+  // What was added up and not yet written.
+  XrefTotals& GetTotals(const GrowingTable& table) { return room->totals[table.GetName()]; }
+  SpareTotals::Room& GetRoom() { return *room; }
+
+ private:
+  void AddUp() {
+    if (room->rows.GetCount() == 0) return;
+    if (items) room->rows.SortBy(*items);
+    size_t usedByDays = 0;
+    for (const auto& table : tables) {
+      XrefTotals& totals = GetTotals(*table);
+      totals.AddRows(room->rows);
+      const size_t used = totals.GetMemoryUsed();
+      if (table->EndsWithDay()) {
+        usedByDays += used;
+      } else if (used > mostMemory) {
+        TotalsInParts parts(*table, {&totals});
+        for (size_t part = 0; part < parts.GetNumParts(); part++) parts.Write(part, *room);
+        totals.Begin(table->GetColumns(), room->workRoom);
+      }
+    }
+    room->rows.Clear();
+    if (usedByDays > mostMemory) WriteDays();
+  }
+  void WriteDays() {
+    for (const auto& table : tables) {
+      if (table->EndsWithDay()) table->Write(GetTotals(*table));
+    }
+  }
+
+  GrowingTables& tables;
   const size_t mostMemory;
   SpareTotals& spare;
   std::unique_ptr<SpareTotals::Room> room;
-  const std::string firstTable;
-  std::vector<Part> parts;
-  std::map<uint32_t, TableColumn> columnsOfSets;  // by their place in the rows
-  uint32_t numRows = 0;                           // that are not written yet
+  std::optional<TableColumn> items;  // by which rows are sorted
 };
 
-// Many rows are added up in several parts at once. A key can have a row from each of them.
-std::vector<RowRange> DivideRows(RowRange all, rownum_t mostParts) {
-  constexpr rownum_t manyRows = 250'000;
-  const rownum_t numThreads = GetThreadCount();
-  const rownum_t most = numThreads >= 4 ? std::min(mostParts, numThreads) : 1;
-  const rownum_t count = std::clamp<rownum_t>((all.end - all.first) / manyRows, 1, most);
-  std::vector<RowRange> parts;
-  for (rownum_t i = 0; i < count; i++) {
-    const rownum_t first = parts.empty() ? all.first : parts.back().end;
-    parts.push_back({first, first + (all.end - first) / (count - i)});
+using RowAdders = std::vector<std::unique_ptr<RowAdder>>;
+
+// Writes the tables that are complete only when all rows have been added up.
+void WriteTotals(GrowingTables& tables, const RowAdders& adders) {
+  std::deque<TotalsInParts> totals;
+  std::vector<std::pair<TotalsInParts*, size_t>> parts;
+  for (const auto& table : tables) {
+    if (table->EndsWithDay()) continue;
+    std::vector<XrefTotals*> added;
+    for (const auto& adder : adders) added.push_back(&adder->GetTotals(*table));
+    totals.emplace_back(*table, std::move(added));
+    for (size_t part = 0; part < totals.back().GetNumParts(); part++) parts.emplace_back(&totals.back(), part);
+  }
+  // What takes most memory goes first.
+  std::ranges::stable_sort(parts, std::greater(), [](const auto& part) { return part.first->GetNumParts(); });
+
+  std::atomic<size_t> next = 0;
+  std::vector<Job> jobs;
+  for (const auto& adder : adders) {
+    jobs.push_back([&] {
+      for (size_t i; (i = next++) < parts.size();) parts[i].first->Write(parts[i].second, adder->GetRoom());
+    });
+  }
+  RunJobs(jobs);
+}
+
+// Where another day than that of the first row begins, or the end.
+rownum_t FindNextDay(const LocalFileTable& table, RowRange rows, const TableColumn& day) {
+  constexpr rownum_t rowsAtOnce = 2048;
+  std::vector<char> buffer;
+  std::optional<int64_t> firstDay;
+  for (rownum_t first = rows.first; first < rows.end; first += rowsAtOnce) {
+    const rownum_t count = std::min(rowsAtOnce, rows.end - first);
+    const char* row = table.RequireRows(first, count, buffer);
+    for (rownum_t i = 0; i < count; i++, row += table.GetRowSize()) {
+      const int64_t item = ReadIntCell(row, day);
+      if (firstDay.value_or(item) != item) return first + i;
+      firstDay = item;
+    }
+  }
+  return rows.end;
+}
+
+// Many rows are added up in several parts at once. They begin with a day, unless it is a very long one: else keys would
+// have a row from each of them.
+std::vector<RowRange> DivideRows(const LocalFileTable& table, RowRange all, const TableColumn* day) {
+  constexpr rownum_t manyRows = 125'000;
+  const size_t numThreads = GetThreadCount();
+  const rownum_t mostParts = numThreads >= 4 ? std::min<size_t>(numThreads, 8) : 1;
+  const rownum_t rowsOfPart = std::max(manyRows, (all.end - all.first) / mostParts + 1);
+  std::vector<RowRange> parts = {all};
+  for (rownum_t first = all.first + rowsOfPart; first < all.end; first += rowsOfPart) {
+    const RowRange next = {first, std::min(first + rowsOfPart, all.end)};
+    const rownum_t nextDay = day ? FindNextDay(table, next, *day) : next.end;
+    parts.back().end = nextDay < next.end ? nextDay : first;
+    parts.push_back({parts.back().end, all.end});
   }
   return parts;
 }
@@ -415,30 +548,28 @@ void AddRowsTo(LocalFileTable& mainTable, RowRange rows, const std::string& day,
   // The less often totals are written, the fewer rows have the reports to read.
   static const size_t mostMemory = std::clamp<uint64_t>(GetMemorySize() / 32, 32 << 20, 128 << 20);
   const TableColumn* dayColumn = day.empty() ? nullptr : &mainTable.RequireColumn(day);
-  const std::vector<RowRange> parts = DivideRows(rows, dayColumn ? 8 : 2);
+  const std::vector<RowRange> parts = DivideRows(mainTable, rows, dayColumn);
   const size_t rowSize = mainTable.GetRowSize();
+  RowAdders adders;
   std::vector<Job> jobs;
   for (const RowRange& part : parts) {
+    RowAdder& adder = *adders.emplace_back(std::make_unique<RowAdder>(tables, mostMemory / parts.size(), spare));
     jobs.push_back([&] {
-      RowAdder adder(tables, mostMemory / parts.size(), spare);
       DayEnds dayEnds(dayColumn, rowSize);
       ForEachBlock(mainTable, part, [&](const char* block, rownum_t, size_t count) {
         while (count > 0) {
           const size_t here = dayEnds.CountRowsToNext(block, count);
           adder.Add(block, rowSize, here);
-          if (here < count) adder.WriteAll();
+          if (here < count) adder.EndDay();
           block += here * rowSize;
           count -= here;
         }
       });
-      adder.WriteAll();
+      adder.EndDay();
     });
   }
-  if (jobs.size() == 1) {
-    jobs[0]();
-  } else {
-    RunJobs(jobs);
-  }
+  RunJobs(jobs);
+  WriteTotals(tables, adders);
 }
 
 UpkeepMark ReadMark(DatabaseFiles& files, const XrefTable& xref) {
@@ -466,18 +597,17 @@ bool HasItsSets(DatabaseFiles& files, const XrefTable& xref) {
 SpareTotals::SpareTotals() = default;
 SpareTotals::~SpareTotals() = default;
 
-std::unique_ptr<SpareTotals::Room> SpareTotals::Take(const std::string& firstTable) {
+std::unique_ptr<SpareTotals::Room> SpareTotals::Take() {
   std::lock_guard lock(mutex);
-  std::vector<std::unique_ptr<Room>>& rooms = spare[firstTable];
-  if (rooms.empty()) return std::make_unique<Room>();
-  std::unique_ptr<Room> room = std::move(rooms.back());
-  rooms.pop_back();
+  if (spare.empty()) return std::make_unique<Room>();
+  std::unique_ptr<Room> room = std::move(spare.back());
+  spare.pop_back();
   return room;
 }
 
-void SpareTotals::GiveBack(const std::string& firstTable, std::unique_ptr<Room> room) {
+void SpareTotals::GiveBack(std::unique_ptr<Room> room) {
   std::lock_guard lock(mutex);
-  spare[firstTable].push_back(std::move(room));
+  spare.push_back(std::move(room));
 }
 
 std::string XrefTable::Describe() const {
@@ -498,23 +628,33 @@ void UpdateXrefTables(DatabaseFiles& files, const std::vector<const XrefTable*>&
     if (mark.covered > numRows || (mark.tableRows > 0 && !HasItsSets(files, *xref))) mark = {};
     if (mark.settings.empty() || mark.covered < numRows) lacking[mark.covered].push_back(marks.size() - 1);
   }
+  std::string day;
+  for (const XrefTable* xref : xrefs) day = std::max(day, xref->day);
   auto writeMark = [&](size_t i) {
     WriteUpkeepMark(files.GetDirectory() + xrefs[i]->markName, coveredRowsKey, marks[i]);
   };
   for (const auto& [firstRow, numbers] : lacking) {
     GrowingTables tables;
     for (size_t i : numbers) tables.push_back(std::make_unique<GrowingTable>(files, *xrefs[i], marks[i], *mainTable));
-    AddRowsTo(*mainTable, {firstRow, numRows}, xrefs[numbers[0]]->day, tables, spare ? *spare : ownSpare);
+    AddRowsTo(*mainTable, {firstRow, numRows}, day, tables, spare ? *spare : ownSpare);
+    std::vector<Job> jobs;
     for (size_t i = 0; i < numbers.size(); i++) {
-      tables[i]->Close(numRows);
-      writeMark(numbers[i]);
+      jobs.push_back([&, i] {
+        tables[i]->Close(numRows);
+        writeMark(numbers[i]);
+      });
     }
+    RunJobs(jobs);
   }
+  std::vector<Job> merges;
   for (size_t i = 0; i < xrefs.size(); i++) {
     if (marks[i].tableRows <= 2 * marks[i].mergedRows + 1000) continue;
-    marks[i].tableRows = marks[i].mergedRows = MergeRows(files, *xrefs[i]);
-    writeMark(i);
+    merges.push_back([&, i] {
+      marks[i].tableRows = marks[i].mergedRows = MergeRows(files, *xrefs[i]);
+      writeMark(i);
+    });
   }
+  RunJobs(merges);
 }
 
 void DeleteXrefTable(const DatabaseFiles& files, const XrefTable& xref) {

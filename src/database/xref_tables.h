@@ -1,6 +1,5 @@
 #pragma once
 
-#include <map>
 #include <memory>
 #include <mutex>
 #include <string>
@@ -40,16 +39,16 @@ class SpareTotals {
  public:
   SpareTotals();
   ~SpareTotals();
-  struct Room;  // for some tables that are made together
-  std::unique_ptr<Room> Take(const std::string& firstTable);
-  void GiveBack(const std::string& firstTable, std::unique_ptr<Room> room);
+  struct Room;  // for the rows and the totals of one thread
+  std::unique_ptr<Room> Take();
+  void GiveBack(std::unique_ptr<Room> room);
 
  private:
   std::mutex mutex;
-  std::map<std::string, std::vector<std::unique_ptr<Room>>> spare;  // by table, since their sizes differ
+  std::vector<std::unique_ptr<Room>> spare;
 };
 
-// Brings tables up to date. Those with the same `day` can be made together, which reads the main table once.
+// Brings tables up to date. Those that lack the same rows are made together.
 void UpdateXrefTables(DatabaseFiles& files, const std::vector<const XrefTable*>& xrefs, SpareTotals* spare = nullptr);
 // Deletes a table, and what an unfinished update has left of it.
 void DeleteXrefTable(const DatabaseFiles& files, const XrefTable& xref);

@@ -79,11 +79,16 @@ Totals CountPlainly(const std::vector<Row>& rows) {
 }
 
 TEST(XrefTotals, HoldEachCombinationOfLevelsOnce) {
-  Columns at;
-  XrefTotals added(
-      {.keys = {at.page, at.day, at.port},
-       .numbers = {{at.hits, Aggregation::IntSum}, {at.hits, Aggregation::IntMax}, {at.bytes, Aggregation::Sum}},
-       .sets = {at.visitor}});
+  const Columns at;
+  const XrefColumns columns = {
+      .keys = {at.page, at.day, at.port},
+      .numbers = {{at.hits, Aggregation::IntSum}, {at.hits, Aggregation::IntMax}, {at.bytes, Aggregation::Sum}},
+      .sets = {at.visitor}};
+  const size_t page = 0;
+  // The rows come from two threads. Then each part has a branch of the pages, and the last one their root.
+  XrefTotals::Room room;
+  XrefTotals ofThreads[2], part;
+  XrefRows added;
   std::mt19937 random(1);
   auto pick = [&](int count) { return static_cast<int>(random() % count); };
   for (int round = 0; round < 3; round++) {  // the memory is used again
@@ -91,30 +96,46 @@ TEST(XrefTotals, HoldEachCombinationOfLevelsOnce) {
     for (Row& row : rows) {
       row.page = 4 + pick(3);
       row.day = 3 + pick(3);
-      row.port = int64_t{pick(2)} << 40 | 80;
+      row.port = int64_t{pick(2)} << (34 + 12 * round) | 80;
       row.hits = 2'000'000'000 + pick(1000);
       row.bytes = pick(100);
       row.visitor = 1 + pick(300);
     }
-    std::vector<char> packed = Pack(rows);
-    added.Clear();
-    added.AddRows(packed.data(), at.rowSize, 1700);
-    added.AddRows(packed.data() + 1700 * at.rowSize, at.rowSize, rows.size() - 1700);
-    SetItems visitors;
-    for (uint32_t i = 0; i < rows.size(); i++) visitors.Add(i, rows[i].visitor);
-    added.Finish(std::vector{&pages, &days, static_cast<const ItemTree*>(nullptr)}, {&visitors});
+    const std::vector<char> packed = Pack(rows);
+    for (XrefTotals& totals : ofThreads) totals.Begin(columns, room);
+    added.Begin({&columns});
+    for (size_t first = 0; first < rows.size(); first += 1250) {
+      added.Clear();
+      added.Add(packed.data() + first * at.rowSize, at.rowSize, 1250);
+      if (first > 0) added.SortBy(at.visitor);
+      ofThreads[first / 2500].AddRows(added);
+    }
 
     Totals totals;
-    for (size_t i = 0; i < added.GetNumTotals(); i++) {
-      std::span<const int32_t> visitors = added.GetSet(i, 0);
-      EXPECT_TRUE(std::ranges::is_sorted(visitors));
-      totals[{added.GetKey(i, 0), added.GetKey(i, 1), added.GetKey(i, 2)}] = {
-          .hits = added.GetInt(i, 0),
-          .mostHits = added.GetInt(i, 1),
-          .bytes = added.GetFloat(i, 2),
-          .visitors = std::set<uint32_t>(visitors.begin(), visitors.end())};
+    size_t numTotals = 0;
+    for (uint32_t branch : {2, 5, 1}) {
+      part.Begin(columns, room);
+      for (const XrefTotals& ofThread : ofThreads) {
+        std::vector<uint32_t> chosen;
+        for (uint32_t total = 0; total < ofThread.GetNumTotals(); total++) {
+          const std::vector<uint32_t> levels = WithLevelsAbove(ofThread.GetKey(total, page), pages);
+          if (std::ranges::count(levels, branch) > 0) chosen.push_back(total);
+        }
+        branch == 1 ? part.AddTotalsToRoot(ofThread, chosen, page) : part.AddTotals(ofThread, chosen);
+      }
+      part.Finish({&pages, &days, nullptr}, branch == 1 ? XrefTotals::noKey : page);
+      numTotals += part.GetNumTotals();
+      for (size_t i = 0; i < part.GetNumTotals(); i++) {
+        const std::span<const int32_t> visitors = part.GetSet(i, 0);
+        EXPECT_TRUE(std::ranges::is_sorted(visitors, std::less_equal()));
+        totals[{part.GetKey(i, 0), part.GetKey(i, 1), part.GetKey(i, 2)}] = {
+            .hits = part.GetInt(i, 0),
+            .mostHits = part.GetInt(i, 1),
+            .bytes = part.GetFloat(i, 2),
+            .visitors = std::set<uint32_t>(visitors.begin(), visitors.end())};
+      }
     }
-    EXPECT_EQ(added.GetNumTotals(), totals.size());
+    EXPECT_EQ(numTotals, totals.size());
     EXPECT_EQ(totals, CountPlainly(rows));
   }
 }

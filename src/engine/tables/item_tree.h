@@ -19,6 +19,7 @@ class ItemTree {
     return table.GetNumColumns() == 2 && table.GetRowSize() == 2 * sizeof(uint32_t);
   }
 
+  uint32_t GetLastItem() const { return root + static_cast<uint32_t>(numRows); }
   bool Contains(uint32_t item) const { return item <= root || item - root <= numRows; }
   // The item above any but the root. What has no item counts below the root, too. Also in damaged tables each item has
   // a smaller one above it, so that every way up ends.

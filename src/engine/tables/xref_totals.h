@@ -5,40 +5,44 @@
 #include <vector>
 
 #include "engine/items/hash_slots.h"
-#include "engine/tables/aggregation.h"
 #include "engine/tables/item_tree.h"
 #include "engine/tables/set_items.h"
-#include "engine/tables/table.h"
-
-// Where the fields of a cross-reference group are in the rows that are added up.
-struct XrefColumns {
-  struct Number {
-    TableColumn column;
-    Aggregation aggregation;
-  };
-
-  std::vector<TableColumn> keys;
-  std::vector<Number> numbers;
-  std::vector<TableColumn> sets;  // of distinct items, such as the visitors
-  bool rowsAreEntries = true;     // of the log; else totals
-};
+#include "engine/tables/xref_rows.h"
 
 // Adds up rows that have the same keys.
 class XrefTotals {
  public:
-  XrefTotals() = default;
-  explicit XrefTotals(XrefColumns columns) { Begin(std::move(columns)); }
+  using TotalsAbove = ItemSets::TotalsAbove;
+
+  // Room to work in, for any totals of a thread: one after the other they use the same memory.
+  struct Room {
+    std::vector<uint32_t> totalsOfRows;  // to which those were added that came last
+    std::vector<uint32_t> numbersOfPlaces, differentRows, totalsOfDifferent, words, hashes;
+    std::vector<XrefRows::Words> keys;
+
+    std::vector<TotalsAbove> totalsAbove;              // for each key with levels
+    std::vector<std::vector<uint32_t>> totalsAtDepth;  // while these are added
+    std::vector<uint32_t> ownersOfSets;
+    std::vector<ItemSets> sets;
+  };
+
   // Forgets everything but keeps the memory, also for rows with other columns.
-  void Begin(XrefColumns columns);
+  void Begin(XrefColumns columns, Room& room);
 
-  void AddRows(const char* rows, size_t rowSize, size_t count);
+  void AddRows(const XrefRows& rows);
+  // The items of rows that are totals themselves, for each column of sets.
+  SetItems& GetItemsOfSet(size_t set) { return itemsOfSets[set]; }
+  // Adds totals of others with the same columns, by their numbers.
+  void AddTotals(const XrefTotals& others, const std::vector<uint32_t>& added);
+  // The same without the items of a key: they count for the root.
+  void AddTotalsToRoot(const XrefTotals& others, const std::vector<uint32_t>& added, size_t key);
 
-  // In bytes, as long as the totals of levels are not added.
+  // In bytes.
   size_t GetMemoryUsed() const;
   // Adds the totals of everything below each item, so that there is a total for each combination of items at any
-  // levels. Keys without levels have null. No rows can be added afterwards. The items of the rows, for each column of
-  // sets, must stay as they are until Clear, and serve no other totals meanwhile.
-  void Finish(const std::vector<const ItemTree*>& treesOfKeys, std::vector<SetItems*> itemsOfSets);
+  // levels. Keys without levels have null. One key can do without the root. Nothing can be added afterwards.
+  void Finish(const std::vector<const ItemTree*>& treesOfKeys, size_t keyWithoutRoot = noKey);
+  static constexpr size_t noKey = SIZE_MAX;
   // Whether a row had the number of an item that its key does not have.
   bool HasUnknownItems() const { return hasUnknownItems; }
   // Forgets the totals, but keeps the memory.
@@ -46,53 +50,53 @@ class XrefTotals {
 
   size_t GetNumTotals() const { return numTotals; }
   int64_t GetKey(size_t total, size_t key) const;
-  int64_t GetInt(size_t total, size_t number) const { return numbers[total * columns.numbers.size() + number].integer; }
-  double GetFloat(size_t total, size_t number) const { return numbers[total * columns.numbers.size() + number].real; }
-  // The distinct values, in their order. Only after Finish.
+  int64_t GetInt(size_t total, size_t number) const { return numbers[total * nothing.size() + number].integer; }
+  double GetFloat(size_t total, size_t number) const { return numbers[total * nothing.size() + number].real; }
+  // The distinct values, in their order. Only after Finish, until the next totals need the room.
   std::span<const int32_t> GetSet(size_t total, size_t set) const {
-    return itemsOfSets[set]->GetSet(GetOwnerOfSets(total));
+    return room->sets[set].GetSet(GetOwnerOfSets(total));
   }
   // A total that has only one below it shares its sets with that one, which comes first and is returned here.
-  size_t GetOwnerOfSets(size_t total) const { return ownersOfSets.empty() ? total : ownersOfSets[total]; }
+  size_t GetOwnerOfSets(size_t total) const { return room->ownersOfSets.empty() ? total : room->ownersOfSets[total]; }
 
  private:
-  union Value {
-    int64_t integer;
-    double real;
-  };
+  using Value = XrefRows::Number;
   struct Slot {
     uint32_t hash = 0;
     uint32_t number = 0;  // of the total, from 1
   };
-  using TotalsAbove = SetItems::TotalsAbove;
   static constexpr uint32_t noTotal = SetItems::noTotal;
 
-  void ReadKeys(const char* rows, size_t rowSize, size_t count);
-  void FindTotals(std::span<uint32_t> totals);
-  template <class Number>
-  void FindTotals(std::span<uint32_t> totals, Number wordsOfKey);
-  uint32_t AddTotal(const uint32_t* key, uint32_t hash);
-  void AddNumbers(const char* rows, size_t rowSize, std::span<const uint32_t> totals);
-  void AddLevels(size_t key, const ItemTree& tree, TotalsAbove& totalsAbove);
+  // Of keys that are looked for.
+  using Keys = std::vector<const XrefRows::Words*>;
+  Keys ReadKeys(const XrefTotals& from, const std::vector<uint32_t>& totals);
+  void AddTotals(const XrefTotals& others, const std::vector<uint32_t>& added, const Keys& keys);
+  void FindTotals(const Keys& keys, size_t count);
+  bool FindDifferentRows(const Keys& keys, size_t count);
+  bool AreAllNew(const Keys& keys) const;
+  void FindInSlots(const Keys& keys);
+  void FillSlots();
+  uint32_t AddTotal(const uint32_t* key);
+  void AddNumbers(const XrefRows& rows);
+  void AddNumbers(uint32_t total, const Value* added);
+  void AddLevels(size_t key, const ItemTree& tree, bool withRoot, TotalsAbove& totalsAbove);
   void FindOwnersOfSets(size_t firstTotalAbove, TotalsAbove& totalsAbove);
-  void Combine(uint32_t into, uint32_t from);
 
   XrefColumns columns;
   std::vector<size_t> firstWords;  // of the keys, in the words of a total
   size_t numWords = 0;             // 32 bits each
+  std::vector<Value> nothing;      // the numbers of a new total
+  Room* room = nullptr;
 
   bool hasUnknownItems = false;
   size_t numTotals = 0;
   std::vector<uint32_t> words;
   std::vector<Value> numbers;
-  std::vector<SetItems*> itemsOfSets;
-  std::vector<Value> nothing;  // the numbers of a new total
-  HashSlots<Slot> slots;
-
-  std::vector<TotalsAbove> totalsAbove;                                                      // for each key with levels
-  std::vector<std::vector<uint32_t>> totalsAtDepth = std::vector<std::vector<uint32_t>>(1);  // while these are added
-  std::vector<uint32_t> ownersOfSets;
-
-  std::vector<uint32_t> totalsOfRows;               // to which each row was added
-  std::vector<uint32_t> wordsOfRows, hashesOfRows;  // of those that are being added
+  std::vector<SetItems> itemsOfSets;
+  struct Range {
+    uint32_t least = UINT32_MAX, most = 0;
+  };
+  std::vector<Range> ranges;  // of each word, over all totals
+  HashSlots<Slot> slots;      // of the first totals: the others get theirs when a key is looked for that may be known
+  size_t numInSlots = 0;
 };
