@@ -1,6 +1,7 @@
 #include "database/xref_tables.h"
 
 #include <algorithm>
+#include <array>
 #include <atomic>
 #include <bit>
 #include <deque>
@@ -282,8 +283,10 @@ class GrowingTable {
   const std::vector<const ItemTree*>& GetTrees() const { return trees.ofKeys; }
 
   // Any thread can do so.
-  void Write(XrefTotals& totals, size_t keyWithoutRoot = XrefTotals::noKey) {
-    totals.Finish(trees.ofKeys, keyWithoutRoot);
+  void Write(XrefTotals& totals) { Write(totals, trees.ofKeys); }
+  void Write(XrefTotals& totals, const std::vector<const ItemTree*>& treesOfKeys,
+             size_t keyWithoutRoot = XrefTotals::noKey) {
+    totals.Finish(treesOfKeys, keyWithoutRoot);
     if (totals.HasUnknownItems()) throw Error("$lang_messages.ERROR_ENTRIES_DAMAGED", {xref.profile});
     {
       std::lock_guard lock(writing);
@@ -348,37 +351,42 @@ class DayEnds {
 };
 
 // Writes the totals of a table that several threads have added up for different rows. Many are written in parts, which
-// need less memory: each has whole branches of the key with the most items, and the last one its root.
+// need less memory: each has small branches of the key with the most items, and the last one the items above these.
 class TotalsInParts {
  public:
   TotalsInParts(GrowingTable& table, std::vector<XrefTotals*> totalsOfThreads)
-      : table(table), added(std::move(totalsOfThreads)) {
-    if (!table.GetTrees().empty()) DivideItems();
+      : table(table), added(std::move(totalsOfThreads)), trees(table.GetTrees()) {
+    if (!trees.empty()) DivideItems();
   }
 
   size_t GetNumParts() const { return numParts; }
   void Write(size_t part, SpareTotals::Room& room) {
-    const bool isDivided = numParts > 1, isRoot = isDivided && part == numParts - 1;
+    const bool isDivided = numParts > 1, isLast = part == numParts - 1;
     room.withLevels.Begin(table.GetColumns(), room.workRoom);
     std::vector<uint32_t> chosen;
     for (const XrefTotals* totals : added) {
       chosen.clear();
       for (uint32_t total = 0; total < totals->GetNumTotals(); total++) {
-        if (!isDivided || isRoot || GetPart(*totals, total) == part) chosen.push_back(total);
+        if (isLast || GetPart(*totals, total) == part) chosen.push_back(total);
       }
-      if (isRoot) {
-        room.withLevels.AddTotalsToRoot(*totals, chosen, key);
+      if (isDivided && isLast) {
+        room.withLevels.AddTotals(*totals, chosen, key, itemsAboveBranches);
       } else {
         room.withLevels.AddTotals(*totals, chosen);
       }
     }
-    table.Write(room.withLevels, isDivided && !isRoot ? key : XrefTotals::noKey);
+    if (isLast) {
+      table.Write(room.withLevels);
+    } else {
+      table.Write(room.withLevels, trees, key);
+    }
     if (++numWritten < numParts) return;
     for (XrefTotals* totals : added) *totals = {};
   }
 
  private:
   void DivideItems();
+  std::vector<uint32_t> CountTotals(const ItemTree& tree) const;
   uint32_t GetPart(const XrefTotals& totals, size_t total) const {
     const auto item = static_cast<uint32_t>(totals.GetKey(total, key));
     return item < partsOfItems.size() ? partsOfItems[item] : 0;
@@ -386,37 +394,61 @@ class TotalsInParts {
 
   GrowingTable& table;
   const std::vector<XrefTotals*> added;
-  size_t key = 0;  // the one with the most items
-  std::vector<uint32_t> partsOfItems;
   size_t numParts = 1;
   std::atomic<size_t> numWritten = 0;
+
+  size_t key = 0;  // the one with the most items
+  std::vector<uint32_t> partsOfItems, itemsAboveBranches;
+  std::vector<std::array<uint32_t, 2>> rowsOfBranches;  // as in a table of subitems: a branch begins below the root
+  std::optional<ItemTree> branches;
+  std::vector<const ItemTree*> trees;  // with these
 };
 
-void TotalsInParts::DivideItems() {
-  constexpr uint32_t mostTotals = 20'000;  // of a part, without those of levels
-  const std::vector<const ItemTree*>& trees = table.GetTrees();
-  key = std::ranges::max_element(trees, {}, &ItemTree::GetLastItem) - trees.begin();
-  const ItemTree& tree = *trees[key];
-  std::vector<uint32_t> numTotals(tree.GetLastItem() + 1);
+// Those of each item and all below it.
+std::vector<uint32_t> TotalsInParts::CountTotals(const ItemTree& tree) const {
+  std::vector<uint32_t> counts(tree.GetLastItem() + 1);
   for (const XrefTotals* totals : added) {
     for (size_t total = 0; total < totals->GetNumTotals(); total++) {
-      const int64_t item = totals->GetKey(total, key);
-      if (tree.Contains(item)) numTotals[item]++;
+      const auto item = static_cast<uint32_t>(totals->GetKey(total, key));
+      if (item < counts.size()) counts[item]++;
     }
   }
   for (uint32_t item = tree.GetLastItem(); item > ItemTree::root; item--)
-    numTotals[tree.GetItemAbove(item)] += numTotals[item];
+    counts[tree.GetItemAbove(item)] += counts[item];
+  return counts;
+}
 
-  uint32_t before = 0;
-  partsOfItems.resize(numTotals.size());
-  for (uint32_t item = ItemTree::root + 1; item < partsOfItems.size(); item++) {
+void TotalsInParts::DivideItems() {
+  constexpr uint32_t mostTotals = 20'000;  // of a part, without those of levels
+  key = std::ranges::max_element(trees, {}, &ItemTree::GetLastItem) - trees.begin();
+  const ItemTree& tree = *trees[key];
+  const std::vector<uint32_t> numTotals = CountTotals(tree);
+  if (numTotals[ItemTree::root] <= mostTotals) return;
+
+  constexpr uint32_t lastPart = UINT32_MAX;
+  partsOfItems.assign(numTotals.size(), 0);
+  partsOfItems[ItemTree::root] = lastPart;
+  itemsAboveBranches.assign(numTotals.size(), ItemTree::root);
+  uint32_t inBranches = 0;
+  for (uint32_t item = ItemTree::root + 1; item < numTotals.size(); item++) {
     const uint32_t above = tree.GetItemAbove(item);
-    partsOfItems[item] = above == ItemTree::root ? before / mostTotals : partsOfItems[above];
-    if (above == ItemTree::root) before += numTotals[item];
+    const bool isBranch = partsOfItems[above] == lastPart;
+    rowsOfBranches.push_back({isBranch ? ItemTree::root : above, item});
+    if (numTotals[item] > mostTotals) {
+      partsOfItems[item] = lastPart;
+      itemsAboveBranches[item] = item;
+    } else if (isBranch) {
+      partsOfItems[item] = inBranches / mostTotals;
+      itemsAboveBranches[item] = above;
+      inBranches += numTotals[item];
+    } else {
+      partsOfItems[item] = partsOfItems[above];
+      itemsAboveBranches[item] = itemsAboveBranches[above];
+    }
   }
-  if (before < mostTotals) return;
-  numParts = before / mostTotals + 2;
-  partsOfItems[ItemTree::root] = static_cast<uint32_t>(numParts - 1);
+  numParts = inBranches / mostTotals + 2;
+  branches.emplace(reinterpret_cast<const char*>(rowsOfBranches.data()), rowsOfBranches.size());
+  trees[key] = &*branches;
 }
 
 // Adds up rows for all tables in one thread, and writes totals when they take too much memory.
@@ -435,7 +467,7 @@ class RowAdder {
   ~RowAdder() { spare.GiveBack(std::move(room)); }
 
   void Add(const char* rows, size_t rowSize, size_t count) {
-    constexpr size_t manyRows = 1 << 16;
+    constexpr size_t manyRows = 40'000;
     room->rows.Add(rows, rowSize, count);
     if (room->rows.GetCount() >= manyRows) AddUp();
   }
@@ -493,7 +525,7 @@ void WriteTotals(GrowingTables& tables, const RowAdders& adders) {
     std::vector<XrefTotals*> added;
     for (const auto& adder : adders) added.push_back(&adder->GetTotals(*table));
     totals.emplace_back(*table, std::move(added));
-    for (size_t part = 0; part < totals.back().GetNumParts(); part++) parts.emplace_back(&totals.back(), part);
+    for (size_t part = totals.back().GetNumParts(); part-- > 0;) parts.emplace_back(&totals.back(), part);
   }
   // What takes most memory goes first.
   std::ranges::stable_sort(parts, std::greater(), [](const auto& part) { return part.first->GetNumParts(); });

@@ -85,6 +85,7 @@ TEST(XrefTotals, HoldEachCombinationOfLevelsOnce) {
       .numbers = {{at.hits, Aggregation::IntSum}, {at.hits, Aggregation::IntMax}, {at.bytes, Aggregation::Sum}},
       .sets = {at.visitor}};
   const size_t page = 0;
+  const std::vector<uint32_t> roots(7, ItemTree::root);
   // The rows come from two threads. Then each part has a branch of the pages, and the last one their root.
   XrefTotals::Room room;
   XrefTotals ofThreads[2], part;
@@ -121,7 +122,7 @@ TEST(XrefTotals, HoldEachCombinationOfLevelsOnce) {
           const std::vector<uint32_t> levels = WithLevelsAbove(ofThread.GetKey(total, page), pages);
           if (std::ranges::count(levels, branch) > 0) chosen.push_back(total);
         }
-        branch == 1 ? part.AddTotalsToRoot(ofThread, chosen, page) : part.AddTotals(ofThread, chosen);
+        branch == 1 ? part.AddTotals(ofThread, chosen, page, roots) : part.AddTotals(ofThread, chosen);
       }
       part.Finish({&pages, &days, nullptr}, branch == 1 ? XrefTotals::noKey : page);
       numTotals += part.GetNumTotals();

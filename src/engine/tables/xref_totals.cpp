@@ -93,9 +93,15 @@ void XrefTotals::AddTotals(const XrefTotals& others, const std::vector<uint32_t>
   AddTotals(others, added, ReadKeys(others, added));
 }
 
-void XrefTotals::AddTotalsToRoot(const XrefTotals& others, const std::vector<uint32_t>& added, size_t key) {
+void XrefTotals::AddTotals(const XrefTotals& others, const std::vector<uint32_t>& added, size_t key,
+                           std::span<const uint32_t> newItems) {
   const Keys keys = ReadKeys(others, added);
-  room->keys[firstWords[key]] = {std::vector<uint32_t>(added.size(), ItemTree::root), ItemTree::root, ItemTree::root};
+  XrefRows::Words& items = room->keys[firstWords[key]];
+  items = {std::move(items.values)};
+  for (size_t i = 0; i < added.size(); i++) {
+    const uint32_t item = items.values[i];
+    items.Set(i, item < newItems.size() ? newItems[item] : ItemTree::root);
+  }
   AddTotals(others, added, keys);
 }
 

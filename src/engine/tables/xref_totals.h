@@ -34,8 +34,9 @@ class XrefTotals {
   SetItems& GetItemsOfSet(size_t set) { return itemsOfSets[set]; }
   // Adds totals of others with the same columns, by their numbers.
   void AddTotals(const XrefTotals& others, const std::vector<uint32_t>& added);
-  // The same without the items of a key: they count for the root.
-  void AddTotalsToRoot(const XrefTotals& others, const std::vector<uint32_t>& added, size_t key);
+  // The same with other items of a key, such as some above them: `newItems` has one for each.
+  void AddTotals(const XrefTotals& others, const std::vector<uint32_t>& added, size_t key,
+                 std::span<const uint32_t> newItems);
 
   // In bytes.
   size_t GetMemoryUsed() const;
