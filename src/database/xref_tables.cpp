@@ -333,21 +333,26 @@ class DayEnds {
     constexpr size_t enoughRows = 30'000;
     for (size_t i = 0; day && i < count; i++) {
       const int64_t item = ReadIntCell(rows + i * rowSize, *day);  // new ones have higher numbers
+      numSeen++;
+      numLate += item < latest;
       if (item <= latest) continue;
       latest = item;
-      if (numRows + i < enoughRows) continue;
+      if (numRows + i < enoughRows || !AreInOrder()) continue;
       numRows = 0;
       return i;
     }
     numRows += count;
     return count;
   }
+  // But for a few entries around midnight.
+  bool AreInOrder() const { return numLate <= numSeen / 1000; }
 
  private:
   const TableColumn* day;
   const size_t rowSize;
   int64_t latest = 0;
   size_t numRows = 0;
+  size_t numSeen = 0, numLate = 0;
 };
 
 // Writes the totals of a table that several threads have added up for different rows. Many are written in parts, which
@@ -471,7 +476,8 @@ class RowAdder {
     room->rows.Add(rows, rowSize, count);
     if (room->rows.GetCount() >= manyRows) AddUp();
   }
-  // Afterwards the tables with days are complete.
+  void AddUp();
+  // Writes the tables by day.
   void EndDay() {
     AddUp();
     WriteDays();
@@ -482,25 +488,6 @@ class RowAdder {
   SpareTotals::Room& GetRoom() { return *room; }
 
  private:
-  void AddUp() {
-    if (room->rows.GetCount() == 0) return;
-    if (items) room->rows.SortBy(*items);
-    size_t usedByDays = 0;
-    for (const auto& table : tables) {
-      XrefTotals& totals = GetTotals(*table);
-      totals.AddRows(room->rows);
-      const size_t used = totals.GetMemoryUsed();
-      if (table->EndsWithDay()) {
-        usedByDays += used;
-      } else if (used > mostMemory) {
-        TotalsInParts parts(*table, {&totals});
-        for (size_t part = 0; part < parts.GetNumParts(); part++) parts.Write(part, *room);
-        totals.Begin(table->GetColumns(), room->workRoom);
-      }
-    }
-    room->rows.Clear();
-    if (usedByDays > mostMemory) WriteDays();
-  }
   void WriteDays() {
     for (const auto& table : tables) {
       if (table->EndsWithDay()) table->Write(GetTotals(*table));
@@ -514,16 +501,40 @@ class RowAdder {
   std::optional<TableColumn> items;  // by which rows are sorted
 };
 
+void RowAdder::AddUp() {
+  if (room->rows.GetCount() == 0) return;
+  if (items) room->rows.SortBy(*items);
+  size_t usedByDays = 0;
+  for (const auto& table : tables) {
+    XrefTotals& totals = GetTotals(*table);
+    totals.AddRows(room->rows);
+    const size_t used = totals.GetMemoryUsed();
+    if (table->EndsWithDay()) {
+      usedByDays += used;
+    } else if (used > mostMemory) {
+      TotalsInParts parts(*table, {&totals});
+      for (size_t part = 0; part < parts.GetNumParts(); part++) parts.Write(part, *room);
+      totals.Begin(table->GetColumns(), room->workRoom);
+    }
+  }
+  room->rows.Clear();
+  if (usedByDays > mostMemory) WriteDays();
+}
+
 using RowAdders = std::vector<std::unique_ptr<RowAdder>>;
 
-// Writes the tables that are complete only when all rows have been added up.
+// Writes what is complete only when all rows have been added up: tables with levels, and those by day of a log whose
+// days do not come in order.
 void WriteTotals(GrowingTables& tables, const RowAdders& adders) {
   std::deque<TotalsInParts> totals;
   std::vector<std::pair<TotalsInParts*, size_t>> parts;
   for (const auto& table : tables) {
-    if (table->EndsWithDay()) continue;
     std::vector<XrefTotals*> added;
-    for (const auto& adder : adders) added.push_back(&adder->GetTotals(*table));
+    for (const auto& adder : adders) {
+      XrefTotals& ofAdder = adder->GetTotals(*table);
+      if (ofAdder.GetNumTotals() > 0) added.push_back(&ofAdder);
+    }
+    if (added.empty()) continue;
     totals.emplace_back(*table, std::move(added));
     for (size_t part = totals.back().GetNumParts(); part-- > 0;) parts.emplace_back(&totals.back(), part);
   }
@@ -597,7 +608,7 @@ void AddRowsTo(LocalFileTable& mainTable, RowRange rows, const std::string& day,
           count -= here;
         }
       });
-      adder.EndDay();
+      dayEnds.AreInOrder() ? adder.EndDay() : adder.AddUp();
     });
   }
   RunJobs(jobs);
