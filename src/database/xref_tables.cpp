@@ -590,13 +590,15 @@ void AddRowsTo(LocalFileTable& mainTable, RowRange rows, const std::string& day,
                SpareTotals& spare) {
   // The less often totals are written, the fewer rows have the reports to read.
   static const size_t mostMemory = std::clamp<uint64_t>(GetMemorySize() / 32, 32 << 20, 128 << 20);
+  constexpr size_t mostOfThread = 16 << 20;  // for a table with levels, and for all tables by day together
   const TableColumn* dayColumn = day.empty() ? nullptr : &mainTable.RequireColumn(day);
   const std::vector<RowRange> parts = DivideRows(mainTable, rows, dayColumn);
   const size_t rowSize = mainTable.GetRowSize();
   RowAdders adders;
   std::vector<Job> jobs;
   for (const RowRange& part : parts) {
-    RowAdder& adder = *adders.emplace_back(std::make_unique<RowAdder>(tables, mostMemory / parts.size(), spare));
+    RowAdder& adder = *adders.emplace_back(
+        std::make_unique<RowAdder>(tables, std::min(mostMemory / parts.size(), mostOfThread), spare));
     jobs.push_back([&] {
       DayEnds dayEnds(dayColumn, rowSize);
       ForEachBlock(mainTable, part, [&](const char* block, rownum_t, size_t count) {
