@@ -150,4 +150,19 @@ TEST_F(XrefTablesTest, AddUpWhatTheLogHasWheneverAnUpdateIsKilled) {
   EXPECT_EQ(ReadTotals().count({"", ""}), 0);
 }
 
+// Many totals are written in parts, which have some folders each; one of these is too large for a part.
+TEST_F(XrefTablesTest, AddUpManyPagesInLargeAndSmallFolders) {
+  for (int line = 0; line < 25'000; line++) {
+    const std::string folder =
+        line % 8 == 0 ? "/" + std::to_string(line % 5) + "/" : "/docs/" + std::to_string(line % 9) + "/";
+    AddLine(folder + std::to_string(line) + ".html", std::to_string(10 + line / 10'000) + "/Mar/2024 14:33:09",
+            line % 1000, 1 + line % 90);
+  }
+  for (const char* page : {"/", "/docs/", "/docs/3/", "(empty)"}) AddLine(page, "11/Mar/2024 14:33:09", 5, 7);
+  mainTable->Close();
+  mainTable = OpenLocalFileTable(*files, "main_table", false);
+  Update();
+  EXPECT_TRUE(ReadTotals() == expected);
+}
+
 }  // namespace
