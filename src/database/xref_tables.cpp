@@ -528,6 +528,7 @@ using RowAdders = std::vector<std::unique_ptr<RowAdder>>;
 void WriteTotals(GrowingTables& tables, const RowAdders& adders) {
   std::deque<TotalsInParts> totals;
   std::vector<std::pair<TotalsInParts*, size_t>> parts;
+  size_t mostParts = 0;
   for (const auto& table : tables) {
     std::vector<XrefTotals*> added;
     for (const auto& adder : adders) {
@@ -536,10 +537,15 @@ void WriteTotals(GrowingTables& tables, const RowAdders& adders) {
     }
     if (added.empty()) continue;
     totals.emplace_back(*table, std::move(added));
+    mostParts = std::max(mostParts, totals.back().GetNumParts());
     for (size_t part = totals.back().GetNumParts(); part-- > 0;) parts.emplace_back(&totals.back(), part);
   }
-  // What takes most memory goes first.
-  std::ranges::stable_sort(parts, std::greater(), [](const auto& part) { return part.first->GetNumParts(); });
+  // One thread begins with what takes most memory. Several begin with the last part of each table, which has most to
+  // do, and go on with all tables in turn, since only one of them can write into a table at a time.
+  std::ranges::stable_sort(parts, std::greater(), [&](const auto& part) {
+    const auto& [table, number] = part;
+    return adders.size() == 1 ? table->GetNumParts() : number + mostParts - table->GetNumParts();
+  });
 
   std::atomic<size_t> next = 0;
   std::vector<Job> jobs;
