@@ -241,7 +241,7 @@ TEST_F(LogRunTest, UpdatesKnowTheHeaderOfAFileThatHasGrown) {
       {"csv", ",", "Time,Size,Name,Page\n", "2026-12-01 @,#,shop," + text},
       {"csv", ",", "Time,Size,Name,Page\n", "Mar  5 @,#,shop," + text},
       {"w3c", " ", "#Date: 2026-12-01\n#Fields: time size name page\n", "@ # shop " + text},
-      {"w3c", " ", oldHeader + "#Date: 2026-12-01\n#Fields: time size name page\n", "@ # shop " + text},
+      {"w3c", " ", oldHeader + "#Date: 2026-12-01\n#Fields: time size name page" + '\0' + "\n", "@ # shop " + text},
   };
   for (const auto& [kind, separator, header, row] : logs) {
     SetUpProfile({{"log.miscellaneous.log_data_type", kind},

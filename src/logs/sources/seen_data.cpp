@@ -5,6 +5,7 @@
 #include <ctime>
 #include <sstream>
 
+#include "base/base64.h"
 #include "base/digests.h"
 #include "base/files.h"
 #include "config/config_node.h"
@@ -116,7 +117,7 @@ static void WriteRecord(ConfigNode* node, const SeenDataRecord& record) {
   if (record.hasLines) SetNodeBool(node, "has_lines", true);
   if (record.readAt > 0) SetNodeInt(node, "read_at", record.readAt);
   if (!record.movedFrom.empty()) SetNodeString(node, "moved_from", record.movedFrom);
-  if (!record.headers.empty()) SetNodeString(node, "headers", record.headers);
+  if (!record.headers.empty()) SetNodeString(node, "headers", EncodeBase64(record.headers));  // any bytes
 }
 
 void SeenData::Load(Profile& profile) {
@@ -137,7 +138,7 @@ void SeenData::Load(Profile& profile) {
     record.hasLines = areLinesKnown && OptionBool(node, "has_lines", false);
     record.readAt = static_cast<int64_t>(GetCount(node, "read_at"));
     record.movedFrom = OptionText(node, "moved_from");
-    record.headers = OptionText(node, "headers");
+    record.headers = DecodeBase64(OptionText(node, "headers"));
     if (record.bytesChecksummed < beginningSize) record.end.place = record.bytesChecksummed;
     if (record.bytesChecksummed == 0) continue;
     lastNumber = std::max(lastNumber, record.number);
