@@ -661,6 +661,12 @@ void SpareTotals::GiveBack(std::unique_ptr<Room> room) {
   spare.push_back(std::move(room));
 }
 
+std::vector<Job> SpareTotals::GetFreeingJobs() {
+  std::vector<Job> jobs;
+  for (std::unique_ptr<Room>& room : spare) jobs.push_back([&room] { room.reset(); });
+  return jobs;
+}
+
 std::string XrefTable::Describe() const {
   std::string text = hasLevels ? "levels" : "no levels";
   for (const Column& column : columns)
@@ -669,7 +675,6 @@ std::string XrefTable::Describe() const {
 }
 
 void UpdateXrefTables(DatabaseFiles& files, const std::vector<const XrefTable*>& xrefs, SpareTotals* spare) {
-  SpareTotals ownSpare;
   auto mainTable = OpenLocalFileTable(files, "main_table", true);
   const rownum_t numRows = mainTable->GetNumRows();
   std::vector<UpkeepMark> marks;
@@ -685,10 +690,11 @@ void UpdateXrefTables(DatabaseFiles& files, const std::vector<const XrefTable*>&
     WriteUpkeepMark(files.GetDirectory() + xrefs[i]->markName, coveredRowsKey, marks[i]);
   };
   for (const auto& [firstRow, numbers] : lacking) {
+    SpareTotals ownSpare;
     GrowingTables tables;
     for (size_t i : numbers) tables.push_back(std::make_unique<GrowingTable>(files, *xrefs[i], marks[i], *mainTable));
     AddRowsTo(*mainTable, {firstRow, numRows}, day, tables, spare ? *spare : ownSpare);
-    std::vector<Job> jobs;
+    std::vector<Job> jobs = ownSpare.GetFreeingJobs();
     for (size_t i = 0; i < numbers.size(); i++) {
       jobs.push_back([&, i] {
         tables[i]->Close(numRows);

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "config/database_fields.h"
+#include "database/parallel_jobs.h"
 
 class DatabaseFiles;
 
@@ -42,6 +43,8 @@ class SpareTotals {
   struct Room;  // for the rows and the totals of one thread
   std::unique_ptr<Room> Take();
   void GiveBack(std::unique_ptr<Room> room);
+  // Each gives back a part of the memory to the system, which takes its time.
+  std::vector<Job> GetFreeingJobs();
 
  private:
   std::mutex mutex;
