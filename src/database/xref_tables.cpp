@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <array>
 #include <atomic>
-#include <bit>
 #include <deque>
 #include <map>
 #include <mutex>
@@ -16,7 +15,9 @@
 #include "config/database_fields.h"
 #include "database/parallel_jobs.h"
 #include "database/table_access.h"
+#include "database/totals_writer.h"
 #include "database/upkeep_mark.h"
+#include "database/xref_merging.h"
 #include "engine/items/database_files.h"
 #include "engine/items/integer_lists.h"
 #include "engine/tables/item_tree.h"
@@ -32,132 +33,6 @@ struct SpareTotals::Room {
 };
 
 namespace {
-
-constexpr size_t mostMergedRows = 1 << 20;  // that are in memory at a time
-
-// What a column is in XrefTotals.
-struct Member {
-  enum Kind { Key, Number, Set };
-
-  Kind kind;
-  size_t place;  // among those of its kind
-};
-
-Member::Kind GetKind(Aggregation aggregation) {
-  if (aggregation == Aggregation::None) return Member::Key;
-  return aggregation == Aggregation::Unique ? Member::Set : Member::Number;
-}
-
-const char* GetColumnType(const XrefTable::Column& column) {
-  switch (column.aggregation) {
-    case Aggregation::None:
-      return column.isItem ? "database_itemnum" : "int64";
-    case Aggregation::Unique:
-      return "set";
-    case Aggregation::IntSum:
-    case Aggregation::IntMax:
-    case Aggregation::IntMin:
-    case Aggregation::Count:
-      return "int64";
-    case Aggregation::Sum:
-    case Aggregation::Max:
-    case Aggregation::Min:
-      return "float";
-    default:
-      throw PlainError("Aggregation type " + std::to_string(static_cast<int>(column.aggregation)) +
-                       " not handled in xref build");
-  }
-}
-
-std::vector<Member> GetMembers(const XrefTable& xref) {
-  std::vector<Member> members;
-  size_t numOfKind[3] = {};
-  for (const XrefTable::Column& column : xref.columns) {
-    Member::Kind kind = GetKind(column.aggregation);
-    members.push_back({kind, numOfKind[kind]++});
-  }
-  return members;
-}
-
-// Where the columns are in the main table, or in the group's own.
-XrefColumns MakeXrefColumns(const XrefTable& xref, LocalFileTable& table) {
-  XrefColumns columns;
-  for (const XrefTable::Column& column : xref.columns) {
-    const TableColumn& found = table.RequireColumn(column.name);
-    Member::Kind kind = GetKind(column.aggregation);
-    if (kind == Member::Key) columns.keys.push_back(found);
-    if (kind == Member::Number) columns.numbers.push_back({found, column.aggregation});
-    if (kind == Member::Set) columns.sets.push_back(found);
-  }
-  return columns;
-}
-
-std::unique_ptr<LocalFileTable> NewXrefTable(DatabaseFiles& files, const XrefTable& xref, const std::string& name) {
-  TableSchema schema;
-  for (const XrefTable::Column& column : xref.columns)
-    schema.push_back(MakeColumn(column.name, GetColumnType(column), column.databaseField));
-  return NewLocalFileTable(files, schema, name);
-}
-
-// Writes totals into the rows of a group's table.
-class TotalsWriter {
- public:
-  TotalsWriter(const XrefTable& xref, LocalFileTable& table)
-      : members(GetMembers(xref)), table(table), setsOfOne(members.size()), setsOfTotals(members.size()) {}
-
-  void Write(const XrefTotals& totals) {
-    constexpr size_t rowsAtOnce = 1024;
-    recentSets = std::min<size_t>(std::bit_ceil(totals.GetNumTotals()), 1 << 18);
-    for (std::vector<uint32_t>& sets : setsOfTotals) sets.clear();
-    for (size_t first = 0; first < totals.GetNumTotals(); first += rowsAtOnce) {
-      const size_t end = std::min(first + rowsAtOnce, totals.GetNumTotals());
-      char* rows = table.AddRows(end - first);
-      for (colnum_t col = 0; col < members.size(); col++) {
-        char* row = rows;
-        for (size_t total = first; total < end; total++, row += table.GetRowSize()) WriteValue(row, col, totals, total);
-      }
-    }
-  }
-
- private:
-  struct SetOfOne {
-    int32_t value = 0;
-    uint32_t set = 0;  // 0 for none
-  };
-
-  void WriteValue(char* row, colnum_t col, const XrefTotals& totals, size_t total) {
-    const Member& member = members[col];
-    const TableColumn& column = table.GetColumn(col);
-    if (member.kind == Member::Key) {
-      WriteIntCell(row, column, totals.GetKey(total, member.place));
-    } else if (member.kind == Member::Set) {
-      const size_t owner = totals.GetOwnerOfSets(total);
-      const bool isOwner = owner == total;
-      setsOfTotals[col].push_back(isOwner ? AddSet(col, totals.GetSet(total, member.place)) : setsOfTotals[col][owner]);
-      WriteIntCell(row, column, setsOfTotals[col].back());
-    } else if (column.type == tct_float) {
-      WriteCell(row, column, totals.GetFloat(total, member.place));
-    } else {
-      WriteIntCell(row, column, totals.GetInt(total, member.place));
-    }
-  }
-
-  // Most sets have one value, such as the visitor of a host, and the same one in many rows: these share it, if it was
-  // written a short time ago.
-  uint32_t AddSet(colnum_t col, std::span<const int32_t> values) {
-    if (values.size() != 1) return table.AddSet(col, values);
-    if (setsOfOne[col].size() < recentSets) setsOfOne[col].resize(recentSets);
-    SetOfOne& recent = setsOfOne[col][values[0] % setsOfOne[col].size()];
-    if (recent.set == 0 || recent.value != values[0]) recent = {values[0], table.AddSet(col, values)};
-    return recent.set;
-  }
-
-  const std::vector<Member> members;
-  LocalFileTable& table;
-  std::vector<std::vector<SetOfOne>> setsOfOne;     // by column and value
-  size_t recentSets = 0;                            // that each column remembers at least
-  std::vector<std::vector<uint32_t>> setsOfTotals;  // by column, of the totals that are being written
-};
 
 // The levels of the keys.
 struct Trees {
@@ -175,91 +50,6 @@ Trees OpenTrees(DatabaseFiles& files, const XrefTable& xref) {
     opened.ofKeys.push_back(opened.trees.back().get());
   }
   return opened;
-}
-
-// Adds the rows of a group's table, with their sets.
-class RowMerger {
- public:
-  RowMerger(const XrefTable& xref, LocalFileTable& table)
-      : members(GetMembers(xref)), table(table), columns(MakeXrefColumns(xref, table)) {
-    columns.rowsAreEntries = false;
-    rows.Begin({&columns});
-    totals.Begin(columns, room);
-  }
-
-  // The rows with the same keys are in the same part.
-  const XrefTotals& MergePart(size_t part, size_t numParts) {
-    totals.Clear();
-    std::vector<rownum_t> numbers;
-    ForEachBlock(table, {}, [&](const char* row, rownum_t first, size_t count) {
-      rows.Clear();
-      numbers.clear();
-      for (rownum_t i = first; i < first + count; i++, row += table.GetRowSize()) {
-        if (numParts > 1 && HashKeys(row) % numParts != part) continue;
-        rows.Add(row, table.GetRowSize(), 1);
-        numbers.push_back(i);
-      }
-      totals.AddRows(rows);
-      AddSets(numbers);
-    });
-    totals.Finish({});
-    return totals;
-  }
-
- private:
-  uint64_t HashKeys(const char* row) const {
-    uint64_t hash = 0;
-    for (const TableColumn& key : columns.keys) hash = (hash ^ ReadIntCell(row, key)) * 0x9E3779B97F4A7C15u;
-    return hash >> 32;
-  }
-  void AddSets(const std::vector<rownum_t>& rowsInTable) {
-    std::vector<uint32_t> totalsOfItems, items;
-    for (colnum_t col = 0; col < members.size(); col++) {
-      if (members[col].kind != Member::Set) continue;
-      totalsOfItems.clear();
-      items.clear();
-      IntegerLists& lists = table.GetSetColumnIntegerLists(col);
-      for (size_t i = 0; i < rowsInTable.size(); i++) {
-        IntegerLists::Cursor cursor;
-        int32_t value = lists.GetFirst(table.GetSetCellListNum(rowsInTable[i], col), cursor);
-        for (; value != IntegerLists::endOfList; value = lists.GetNext(cursor)) {
-          totalsOfItems.push_back(room.totalsOfRows[i]);
-          items.push_back(value);
-        }
-      }
-      totals.GetItemsOfSet(members[col].place).Add(totalsOfItems, items.data(), totals.GetNumTotals());
-    }
-  }
-
-  const std::vector<Member> members;
-  LocalFileTable& table;
-  XrefColumns columns;
-  XrefRows rows;
-  XrefTotals::Room room;
-  XrefTotals totals;
-};
-
-std::string GetNameWhileMerging(const XrefTable& xref) {
-  return xref.name + "_merged";
-}
-
-// Each update adds rows for keys that the table already has. When it has grown to twice its size, they become one
-// again, which costs about as much as the updates did.
-uint64_t MergeRows(DatabaseFiles& files, const XrefTable& xref) {
-  const std::string newName = GetNameWhileMerging(xref);
-  auto merged = NewXrefTable(files, xref, newName);
-  TotalsWriter writer(xref, *merged);
-  auto old = OpenLocalFileTable(files, xref.name, true);
-  RowMerger merger(xref, *old);
-  const size_t numParts = old->GetNumRows() / mostMergedRows + 1;
-  for (size_t part = 0; part < numParts; part++) writer.Write(merger.MergePart(part, numParts));
-  const uint64_t numRows = merged->GetNumRows();
-  merged->Close();
-  old->Close();
-
-  DeleteFileRetry(files.GetDirectory() + xref.markName);  // it does not fit the new table
-  ReplaceTableDirectory(GetTableDirectory(files, xref.name), GetTableDirectory(files, newName));
-  return numRows;
 }
 
 // A group's table that gets the totals of new rows.
@@ -707,7 +497,7 @@ void UpdateXrefTables(DatabaseFiles& files, const std::vector<const XrefTable*>&
   for (size_t i = 0; i < xrefs.size(); i++) {
     if (marks[i].tableRows <= 2 * marks[i].mergedRows + 1000) continue;
     merges.push_back([&, i] {
-      marks[i].tableRows = marks[i].mergedRows = MergeRows(files, *xrefs[i]);
+      marks[i].tableRows = marks[i].mergedRows = MergeXrefRows(files, *xrefs[i]);
       writeMark(i);
     });
   }
