@@ -83,7 +83,7 @@ void TranslateExceptions(const std::function<void()>& work) {
 }
 
 // The compiler must not take it apart: tests make a newer program by writing another version into the file of this one.
-static const char* const volatile version = "8.1.1.4";
+static const char* const volatile version = "8.1.1.5";
 
 std::string GetVersionString() {
   return version;
