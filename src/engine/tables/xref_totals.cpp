@@ -111,7 +111,7 @@ void XrefTotals::AddTotals(const XrefTotals& others, const std::vector<uint32_t>
   std::vector<uint32_t> newTotals(others.numTotals, noTotal);
   for (size_t i = 0; i < added.size(); i++) {
     newTotals[added[i]] = room->totalsOfRows[i];
-    AddNumbers(room->totalsOfRows[i], &others.numbers[added[i] * nothing.size()]);
+    AddNumbers(room->totalsOfRows[i], others.numbers.data() + added[i] * nothing.size());
   }
   for (size_t set = 0; set < itemsOfSets.size(); set++) itemsOfSets[set].Add(others.itemsOfSets[set], newTotals);
 }
@@ -209,12 +209,12 @@ void XrefTotals::FindInSlots(const Keys& keys) {
     for (size_t word = 0; word < numWords; word++) {
       for (size_t i = 0; i < count; i++) room->words[i * numWords + word] = keys[word]->values[rows[first + i]];
     }
-    for (size_t i = 0; i < count; i++) room->hashes[i] = Hash(&room->words[i * numWords], numWords);
+    for (size_t i = 0; i < count; i++) room->hashes[i] = Hash(room->words.data() + i * numWords, numWords);
     for (size_t i = 0; i < count; i++) {
       if (i + ahead < count) slots.Prefetch(room->hashes[i + ahead]);
-      const uint32_t* key = &room->words[i * numWords];
+      const uint32_t* key = room->words.data() + i * numWords;
       const Slot* known = slots.Find(room->hashes[i], [&](const Slot& slot) {
-        return AreEqual(key, &words[(slot.number - 1) * numWords], numWords);
+        return AreEqual(key, words.data() + (slot.number - 1) * numWords, numWords);
       });
       if (!known) {
         AddTotal(key);
@@ -227,7 +227,7 @@ void XrefTotals::FindInSlots(const Keys& keys) {
 
 void XrefTotals::FillSlots() {
   for (; numInSlots < numTotals; numInSlots++)
-    slots.Add({Hash(&words[numInSlots * numWords], numWords), static_cast<uint32_t>(numInSlots + 1)});
+    slots.Add({Hash(words.data() + numInSlots * numWords, numWords), static_cast<uint32_t>(numInSlots + 1)});
 }
 
 uint32_t XrefTotals::AddTotal(const uint32_t* key) {
@@ -250,13 +250,13 @@ void XrefTotals::AddNumbers(const XrefRows& rows) {
     added.push_back({rows.GetNumbers(column, isCount), aggregation});
   }
   for (size_t i = 0; i < rows.GetCount(); i++) {
-    Value* value = &numbers[room->totalsOfRows[i] * added.size()];
+    Value* value = numbers.data() + room->totalsOfRows[i] * added.size();
     for (const auto& [values, aggregation] : added) Combine(aggregation, *value++, values[i]);
   }
 }
 
 void XrefTotals::AddNumbers(uint32_t total, const Value* added) {
-  Value* value = &numbers[total * nothing.size()];
+  Value* value = numbers.data() + total * nothing.size();
   for (const XrefColumns::Number& number : columns.numbers) Combine(number.aggregation, *value++, *added++);
 }
 
@@ -306,7 +306,7 @@ void XrefTotals::AddLevels(size_t key, const ItemTree& tree, bool withRoot, Tota
     FindTotals(keys, below.size());
     for (size_t i = 0; i < below.size(); i++) {
       above[below[i]] = room->totalsOfRows[i];
-      AddNumbers(room->totalsOfRows[i], &numbers[below[i] * nothing.size()]);
+      AddNumbers(room->totalsOfRows[i], numbers.data() + below[i] * nothing.size());
     }
     while (above.size() < numTotals) {
       totalsAtDepth[depth - 1].push_back(static_cast<uint32_t>(above.size()));
@@ -335,7 +335,7 @@ void XrefTotals::FindOwnersOfSets(size_t firstTotalAbove, TotalsAbove& above) {
 }
 
 int64_t XrefTotals::GetKey(size_t total, size_t key) const {
-  const uint32_t* word = &words[total * numWords + firstWords[key]];
+  const uint32_t* word = words.data() + total * numWords + firstWords[key];
   if (columns.keys[key].integerBytes > 4) return static_cast<int64_t>(uint64_t{word[1]} << 32 | word[0]);
   return static_cast<int32_t>(word[0]);
 }
