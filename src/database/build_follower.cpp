@@ -55,5 +55,5 @@ void BuildFollower::Work() {
 
 void BuildFollower::UpdateTables() {
   RunJobs(GetHierarchyJobs(plan, files));
-  RunJobs(GetXrefJobs(plan, files, &spare));
+  UpdateXrefTables(files, plan.xrefs, &spare);
 }

@@ -48,6 +48,7 @@ class SQLDatabase {
   // The number of an item, which is added when it is missing, after those above it: an item never has a smaller number
   // than these. Any thread may ask, but one at a time.
   uint32_t AddItem(int field, std::string_view item);
+  // The same for one that the caller has looked for in vain.
   uint32_t AddMissingItem(int field, std::string_view item);
 
   // The rows of the main table that count, and the times of the first and the last entry among them (0 without one).

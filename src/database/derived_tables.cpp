@@ -150,7 +150,7 @@ void MakeAll(SQLDatabase& database, const UpkeepPlan& plan) {
   const bool inThreads = mark.CountNewRows() > fewRows;
   if (database.GetFirstRowHere() > 0) database.BringRowsHere(FindFirstNeededRow(files, plan, database.GetNumRows()));
   RunStep(ctx, hierarchyStep, GetHierarchyJobs(plan, files), inThreads);
-  std::vector<Job> others = GetXrefJobs(plan, files);
+  std::vector<Job> others = {[&] { UpdateXrefTables(files, plan.xrefs); }};
   if (plan.sessions) others.push_back([&] { UpdateSessionTable(files, *plan.sessions); });
   RunStep(ctx, otherStep, others, inThreads);
   FinishProgressStep(ctx, otherStep);

@@ -120,9 +120,3 @@ std::vector<Job> GetHierarchyJobs(const UpkeepPlan& plan, DatabaseFiles& files) 
   for (const Hierarchy& hierarchy : plan.hierarchies) jobs.push_back([&] { UpdateHierarchy(files, hierarchy); });
   return jobs;
 }
-
-std::vector<Job> GetXrefJobs(const UpkeepPlan& plan, DatabaseFiles& files, SpareTotals* spare) {
-  std::vector<const XrefTable*> xrefs;
-  for (const XrefTable& xref : plan.xrefs) xrefs.push_back(&xref);
-  return {[&files, xrefs, spare] { UpdateXrefTables(files, xrefs, spare); }};
-}

@@ -29,10 +29,9 @@ struct UpkeepPlan {
   std::string Describe() const;
 };
 
-// The jobs that bring the tables up to date: hierarchies first, since the others need them. The plan and the files must
+// The jobs that bring the hierarchies up to date, before the other tables, which need them. The plan and the files must
 // live as long as these.
 std::vector<Job> GetHierarchyJobs(const UpkeepPlan& plan, DatabaseFiles& files);
-std::vector<Job> GetXrefJobs(const UpkeepPlan& plan, DatabaseFiles& files, SpareTotals* spare = nullptr);
 
 Hierarchy GetHierarchy(SQLDatabase& database, int field);
 XrefTable GetXrefTable(SQLDatabase& database, const XrefGroup& group);

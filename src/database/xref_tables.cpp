@@ -464,25 +464,25 @@ std::string XrefTable::Describe() const {
   return text;
 }
 
-void UpdateXrefTables(DatabaseFiles& files, const std::vector<const XrefTable*>& xrefs, SpareTotals* spare) {
+void UpdateXrefTables(DatabaseFiles& files, const std::vector<XrefTable>& xrefs, SpareTotals* spare) {
   auto mainTable = OpenLocalFileTable(files, "main_table", true);
   const rownum_t numRows = mainTable->GetNumRows();
   std::vector<UpkeepMark> marks;
   std::map<uint64_t, std::vector<size_t>> lacking;  // the tables that go on at a row
-  for (const XrefTable* xref : xrefs) {
-    UpkeepMark& mark = marks.emplace_back(ReadMark(files, *xref));
-    if (mark.covered > numRows || (mark.tableRows > 0 && !HasItsSets(files, *xref))) mark = {};
+  for (const XrefTable& xref : xrefs) {
+    UpkeepMark& mark = marks.emplace_back(ReadMark(files, xref));
+    if (mark.covered > numRows || (mark.tableRows > 0 && !HasItsSets(files, xref))) mark = {};
     if (mark.settings.empty() || mark.covered < numRows) lacking[mark.covered].push_back(marks.size() - 1);
   }
-  std::string day;
-  for (const XrefTable* xref : xrefs) day = std::max(day, xref->day);
+  std::string day;  // the same for all that have one
+  for (const XrefTable& xref : xrefs) day = std::max(day, xref.day);
   auto writeMark = [&](size_t i) {
-    WriteUpkeepMark(files.GetDirectory() + xrefs[i]->markName, coveredRowsKey, marks[i]);
+    WriteUpkeepMark(files.GetDirectory() + xrefs[i].markName, coveredRowsKey, marks[i]);
   };
   for (const auto& [firstRow, numbers] : lacking) {
     SpareTotals ownSpare;
     GrowingTables tables;
-    for (size_t i : numbers) tables.push_back(std::make_unique<GrowingTable>(files, *xrefs[i], marks[i], *mainTable));
+    for (size_t i : numbers) tables.push_back(std::make_unique<GrowingTable>(files, xrefs[i], marks[i], *mainTable));
     AddRowsTo(*mainTable, {firstRow, numRows}, day, tables, spare ? *spare : ownSpare);
     std::vector<Job> jobs = ownSpare.GetFreeingJobs();
     for (size_t i = 0; i < numbers.size(); i++) {
@@ -497,7 +497,7 @@ void UpdateXrefTables(DatabaseFiles& files, const std::vector<const XrefTable*>&
   for (size_t i = 0; i < xrefs.size(); i++) {
     if (marks[i].tableRows <= 2 * marks[i].mergedRows + 1000) continue;
     merges.push_back([&, i] {
-      marks[i].tableRows = marks[i].mergedRows = MergeXrefRows(files, *xrefs[i]);
+      marks[i].tableRows = marks[i].mergedRows = MergeXrefRows(files, xrefs[i]);
       writeMark(i);
     });
   }

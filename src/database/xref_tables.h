@@ -52,7 +52,7 @@ class SpareTotals {
 };
 
 // Brings tables up to date. Those that lack the same rows are made together.
-void UpdateXrefTables(DatabaseFiles& files, const std::vector<const XrefTable*>& xrefs, SpareTotals* spare = nullptr);
+void UpdateXrefTables(DatabaseFiles& files, const std::vector<XrefTable>& xrefs, SpareTotals* spare = nullptr);
 // Deletes a table, and what an unfinished update has left of it.
 void DeleteXrefTable(const DatabaseFiles& files, const XrefTable& xref);
 // The rows of the main table, from the first one on, that the next update will not read.

@@ -86,7 +86,7 @@ struct XrefTablesTest : testing::Test, TestContext {
                                .bottomLevelItems = field + "bottomlevelitem",
                                .markName = field + ".cfg"});
     }
-    UpdateXrefTables(*files, {&xref});
+    UpdateXrefTables(*files, {xref});
   }
 
   Totals ReadTotals() {

@@ -96,12 +96,7 @@ void XrefTotals::AddTotals(const XrefTotals& others, const std::vector<uint32_t>
 void XrefTotals::AddTotals(const XrefTotals& others, const std::vector<uint32_t>& added, size_t key,
                            std::span<const uint32_t> newItems) {
   const Keys keys = ReadKeys(others, added);
-  XrefRows::Words& items = room->keys[firstWords[key]];
-  items = {std::move(items.values)};
-  for (size_t i = 0; i < added.size(); i++) {
-    const uint32_t item = items.values[i];
-    items.Set(i, item < newItems.size() ? newItems[item] : ItemTree::root);
-  }
+  ChangeItems(key, [&](uint32_t item) { return item < newItems.size() ? newItems[item] : ItemTree::root; });
   AddTotals(others, added, keys);
 }
 
@@ -127,6 +122,14 @@ XrefTotals::Keys XrefTotals::ReadKeys(const XrefTotals& from, const std::vector<
     keys.push_back(&read);
   }
   return keys;
+}
+
+// Of the keys that were read last.
+template <class GetItem>
+void XrefTotals::ChangeItems(size_t key, GetItem getNewItem) {
+  XrefRows::Words& items = room->keys[firstWords[key]];
+  items = {std::move(items.values)};
+  for (size_t i = 0; i < items.values.size(); i++) items.Set(i, getNewItem(items.values[i]));
 }
 
 // Equal keys are looked for only once.
@@ -300,9 +303,7 @@ void XrefTotals::AddLevels(size_t key, const ItemTree& tree, bool withRoot, Tota
     const std::vector<uint32_t>& below = totalsAtDepth[depth];
     if (below.empty()) continue;
     const Keys keys = ReadKeys(*this, below);
-    XrefRows::Words& items = room->keys[firstWords[key]];
-    items = {std::move(items.values)};
-    for (size_t i = 0; i < below.size(); i++) items.Set(i, tree.GetItemAbove(items.values[i]));
+    ChangeItems(key, [&](uint32_t item) { return tree.GetItemAbove(item); });
     FindTotals(keys, below.size());
     for (size_t i = 0; i < below.size(); i++) {
       above[below[i]] = room->totalsOfRows[i];

@@ -71,6 +71,8 @@ class XrefTotals {
   // Of keys that are looked for.
   using Keys = std::vector<const XrefRows::Words*>;
   Keys ReadKeys(const XrefTotals& from, const std::vector<uint32_t>& totals);
+  template <class GetItem>
+  void ChangeItems(size_t key, GetItem getNewItem);
   void AddTotals(const XrefTotals& others, const std::vector<uint32_t>& added, const Keys& keys);
   void FindTotals(const Keys& keys, size_t count);
   bool FindDifferentRows(const Keys& keys, size_t count);
